@@ -70,12 +70,6 @@ std::uint8_t preference_of(const netmgr_hndl& handle) {
                                                    : handle.start.family;
 }
 
-// The network has only the other family for this subscriber.
-bool is_never_offered(const dss_end_reason& reason) {
-    constexpr int kNetworkReason = 6, kIpv4Only = 50, kIpv6Only = 51;
-    return reason.type == kNetworkReason && (reason.code == kIpv4Only || reason.code == kIpv6Only);
-}
-
 bool lacks(const netmgr_link_info& link, Family family) {
     return link.owner->covers(family) && !link.is_called(family) && link.is_called(other(family)) &&
            !link.calls[other(family)].is_going_down();
@@ -83,7 +77,7 @@ bool lacks(const netmgr_link_info& link, Family family) {
 
 // The network may refuse one family for a moment, as a busy cell does, or end it alone.
 void call_again_later(netmgr_link_info& link, Family family) {
-    if (!lacks(link, family) || is_never_offered(link.owner->reasons[family])) return;
+    if (!lacks(link, family) || link.owner->reasons[family].is_never_offered()) return;
     Call& call = link.calls[family];
     call.pause_s = std::clamp(2 * call.pause_s, kFirstPauseSeconds, kLongestPauseSeconds);
     limit(call, call.pause_s);

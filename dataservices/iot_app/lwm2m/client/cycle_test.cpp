@@ -152,6 +152,16 @@ TEST(Client, ADualCallGoesOnWithTheFamilyThatWorks) {
     });
 }
 
+// It tells so with 50 or 51. A module that sleeps would never get to the end of the retries.
+TEST(Client, ADualCallDoesNotWaitForAFamilyThatTheNetworkLacks) {
+    run([] {
+        Scripted server;
+        testing_modem::run("call refuse 50");
+        start({.config = "IP_FAMILY=v4v6;"});
+        EXPECT_EQ(server.serve(10).path, "/rd");
+    });
+}
+
 TEST(Client, ADualCallTriesBothFamiliesInTurnWhenNobodyAnswers) {
     run([] {
         Scripted silent(AF_INET6);

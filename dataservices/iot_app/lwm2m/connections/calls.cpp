@@ -160,6 +160,7 @@ Result bring_up(const Leg& leg, bool waits) {
         if (leg.state() == kCallConnected) leg.state() = kCallIdle;
         leg.tell_profile(is_up ? kApnCallConnected : kApnCallFailed);
         if (is_up) return Result::kUp;
+        if (leg.is_never_offered()) return Result::kExhausted;
     }
 }
 
@@ -359,6 +360,14 @@ Leg::Outcome Leg::await() const {
         }
         if (is_attached) return Outcome::kAttached;
     }
+}
+
+bool Leg::is_never_offered() const {
+    dss_end_reason reason;
+    return is_dual() &&
+           dxi_DSS_Get_Call_End_Reason(iot_dss_get_dss_handle(call()), &reason,
+                                       is_ipv6_ ? kDssIpv6Index : kDssIpv4Index) == kDssOk &&
+           reason.is_never_offered();
 }
 
 void end_call(iot_dss_call*& call) {

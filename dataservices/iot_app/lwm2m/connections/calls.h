@@ -43,6 +43,9 @@ class Leg {
     // bits of that stay for the main loop.
     enum class Outcome { kConnected, kFailed, kExhausted, kAttached, kCalledOff };
     Outcome await() const;
+    // The network has only the other one of a dual call's families. It is as if the retries were
+    // used up: a module that may sleep would never get there.
+    bool is_never_offered() const;
 
     std::uint32_t connected_bit() const;
     std::uint32_t failed_bit() const;

@@ -103,6 +103,7 @@ bool retry(const Leg& leg, int more_turns) {
             case Leg::Outcome::kFailed:
                 log(leg, kRetryFailed);
                 leg.tell_profile(kApnCallFailed);
+                if (leg.is_never_offered()) return give_up(leg, more_turns);
                 leg.attempt();
                 break;
             case Leg::Outcome::kCalledOff:
