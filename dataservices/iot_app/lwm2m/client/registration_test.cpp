@@ -1,7 +1,9 @@
 // The client against a scripted server, on the virtual clock.
 #include <gtest/gtest.h>
 
+#include "dataservices/iot_app/lwm2m/client/applications.h"
 #include "dataservices/iot_app/lwm2m/client/testing.h"
+#include "dataservices/iot_app/lwm2m/engine/ext_objects.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/engine/steps.h"
@@ -492,6 +494,19 @@ TEST(Registration, ARestartTellsTheServerWhereTheClientIs) {
         EXPECT_EQ(first.path, "/rd/5a");
         EXPECT_EQ(next.path, "/rd/5a");
         EXPECT_NEAR(next.at_s - first.at_s, 92.5, 3.5);
+    });
+}
+
+TEST(Registration, OlderFirmwareLeavesOneInWhichNobodyKnowsWhoObservesApplications) {
+    run_managed([](Manager& server) {
+        constexpr char kObjectOfAnApplication[] = "\x65\x00\x09\xE7\x0C\0\0\x04\0\0\x01";
+        put(lwm2m_client::kRegisteredObjectsFile,
+            {kObjectOfAnApplication, sizeof kObjectOfAnApplication});
+        efs_unlink(lwm2m_client::kApplicationWatchersFile);
+        lwm2m_client::raise(LWM2M_RESTART_IND);
+        EXPECT_EQ(server.next().substr(0, 9), "POST /rd?");
+        lwm2m_client::raise(LWM2M_RESTART_IND);
+        EXPECT_EQ(server.next().substr(0, 11), "POST /rd/5a") << "this one is of this firmware";
     });
 }
 

@@ -3,6 +3,7 @@
 
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/device_info/device_info.h"
+#include "dataservices/iot_app/lwm2m/client/applications.h"
 #include "dataservices/iot_app/lwm2m/client/positions.h"
 #include "dataservices/iot_app/lwm2m/client/power.h"
 #include "dataservices/iot_app/lwm2m/client/run.h"
@@ -128,7 +129,17 @@ bool read_configuration() {
     return true;
 }
 
+// Older firmware has kept the registrations, but not who observes applications' objects in them.
+// Servers tell that again only behind a new registration.
+void forget_registrations_without_watchers() {
+    if (file_exists(kApplicationWatchersFile)) return;
+    if (file_exists(kRegisteredObjectsFile)) efs_unlink(kStatusFile);
+    if (!replace_file(kApplicationWatchersFile, {}))
+        LWM2M_LOG(ERROR, "The next start may register anew, too\n");
+}
+
 void restore_status(lwm2m_context* context) {
+    forget_registrations_without_watchers();
     if (lwm2m_carrier_read_regstatus(context) == 0) return void(loadRegisterdExtObj(context));
     LWM2M_LOG(ERROR, "Failed to initialize registration status from cfg\n");
     efs_unlink(kRegisteredObjectsFile);
