@@ -6,6 +6,7 @@
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
 #include "dataservices/iot_app/lwm2m/engine/step.h"
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
+#include "platform/modem/services/profiles.h"
 
 namespace {
 
@@ -178,10 +179,40 @@ TEST(Client, ADualCallTriesBothFamiliesInTurnWhenNobodyAnswers) {
     });
 }
 
+class NetworkOfOneFamily : public testing::TestWithParam<int> {
+  protected:
+    static void offer(std::uint32_t type) {
+        ASSERT_TRUE(modem::set_profile(1, {.pdp_type = type, .apn = "internet"}));
+    }
+    static void offer_one() { offer(GetParam() == AF_INET ? kWdsPdpIpv4 : kWdsPdpIpv6); }
+};
+INSTANTIATE_TEST_SUITE_P(Client, NetworkOfOneFamily, testing::Values(AF_INET, AF_INET6));
+
+// A module that may sleep does so a minute later.
+TEST_P(NetworkOfOneFamily, IsEnoughForADualCall) {
+    run([] {
+        offer_one();
+        Scripted server(GetParam());
+        start({.config = "IP_FAMILY=v4v6;", .uri = server.uri()});
+        EXPECT_EQ(server.serve(10).path, "/rd");
+    });
+}
+
+TEST_P(NetworkOfOneFamily, MayOfferTheOtherOneAMomentLater) {
+    run([] {
+        offer_one();
+        Scripted server(GetParam() == AF_INET ? AF_INET6 : AF_INET);
+        start({.config = "IP_FAMILY=v4v6;", .uri = server.uri()});
+        EXPECT_FALSE(server.receive(10));
+        offer(kWdsPdpIpv4v6);
+        EXPECT_EQ(server.serve(30).path, "/rd");
+    });
+}
+
 TEST(Client, ADualCallEndsTheClientOnlyWhenNeitherFamilyIsLeft) {
     run([] {
         Scripted server;
-        start({.config = "IP_FAMILY=v4v6;RETRY_TIMEOUT=2;MAX_NO_RETRIES=1;"});
+        start({.config = "IP_FAMILY=v4v6;RETRY_TIMEOUT=2;MAX_NO_RETRIES=2;"});
         refuse_calls([] { return has_logged("trying IPv4 for SSID[101]"); });
         EXPECT_EQ(server.serve(20).path, "/rd");
         testing_modem::run("call drop 0 36");
@@ -196,7 +227,7 @@ TEST(Client, ADualCallTriesAFamilyAgainThatTheNetworkDidNotOfferBefore) {
         start({.config = "IP_FAMILY=v4v6;RETRY_TIMEOUT=2;MAX_NO_RETRIES=1;", .uri = server.uri()});
         for (int life = 0; life < 2; ++life) {
             refuse_calls(4);  // two of IPv6, two of IPv4
-            EXPECT_EQ(server.serve(20).path, "/rd");
+            EXPECT_TRUE(server.serve(20).path.starts_with("/rd"));
             testing_modem::run("call drop 0 36");
         }
     });

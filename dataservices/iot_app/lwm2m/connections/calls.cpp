@@ -6,6 +6,7 @@
 #include <cstring>
 #include <utility>
 
+#include "core/memory/heap.h"
 #include "dataservices/iot_app/lwm2m/objects/connectivity.h"
 #include "dataservices/iot_app/pcx/clients.h"
 
@@ -37,8 +38,8 @@ void note_event(const Leg& leg, iot_dss_status status) {
             leg.state() = status == kIotDssStopped ? kCallDisconnected : kCallFailed;
             return raise(leg.failed_bit());
         case kIotDssRetriesUsedUp:
-            if (leg.is_primary()) return raise(LWM2M_DATACALL_MAX_RETRY_IND);
             leg.state() = kCallExhausted;
+            if (leg.is_primary()) raise(LWM2M_DATACALL_MAX_RETRY_IND);
             return;
         default:
             return;
@@ -133,11 +134,12 @@ void await_secondary(const Leg& leg) {
 
 enum class Result { kUp, kOpen, kExhausted, kCalledOff };  // open: the main loop will hear of it
 
-Result bring_up(const Leg& leg, bool waits) {
+// With `once` the first refusal is like the end of the retries. They go on with the next attempt.
+Result bring_up(const Leg& leg, bool waits, bool once = false) {
     const apn_cfg& entry = leg.entry();
     LWM2M_LOG(HIGH, "Start datacall for APN (%s) and family (%d), associated with SSID[%d]\n",
               entry.apn, leg.family(), entry.id);
-    if (!leg.register_call()) {
+    if (leg.call() == nullptr && !leg.register_call()) {
         LWM2M_LOG(ERROR,
                   leg.is_ipv6() ? "IPv6 DSS register error for SSID[%d]\n"
                                 : "IPv4 DSS register error for SSID[%d]\n",
@@ -160,7 +162,7 @@ Result bring_up(const Leg& leg, bool waits) {
         if (leg.state() == kCallConnected) leg.state() = kCallIdle;
         leg.tell_profile(is_up ? kApnCallConnected : kApnCallFailed);
         if (is_up) return Result::kUp;
-        if (leg.is_never_offered()) return Result::kExhausted;
+        if (once || leg.is_never_offered()) return Result::kExhausted;
     }
 }
 
@@ -226,6 +228,20 @@ int lwm2m_start_data_call(apn_cfg* entry, bool waits) {
     const std::uint8_t family = entry->transport_family;
     const Leg six(entry, kIpv6), four(entry, kIpv4);
 
+    // Many a network has only one of them, and a module that may sleep does so before the retries
+    // are used up. So one is enough, and the main loop asks for the other.
+    if (family == kDualIp) {
+        const Result six_now = bring_up(six, waits, true);
+        if (six_now == Result::kCalledOff) return 1;
+        const Result four_now = bring_up(four, waits, true);
+        if (four_now == Result::kCalledOff) return 1;
+        if (six_now != Result::kExhausted || four_now != Result::kExhausted) {
+            if (six_now == Result::kExhausted) six.attempt();
+            if (four_now == Result::kExhausted) four.attempt();
+            return 0;
+        }
+    }
+
     Result first = family == kIpv6 || family == kDualIp ? bring_up(six, waits) : Result::kOpen;
     if (first == Result::kCalledOff) return 1;
     if (first == Result::kExhausted && family == kIpv6) {
@@ -246,6 +262,7 @@ int lwm2m_start_data_call(apn_cfg* entry, bool waits) {
     const bool has_second = family == kIpv4 || family == kDualIp || family == kNonIp;
     const Result second = has_second ? bring_up(four, waits) : Result::kOpen;
     if (second == Result::kCalledOff) return 1;
+    if (second == Result::kUp) four.revive_other();
     if (second != Result::kExhausted) return 0;
     if (first == Result::kExhausted) {  // the network may offer it by now
         end_call(six.call());
@@ -264,6 +281,7 @@ int lwm2m_start_data_call(apn_cfg* entry, bool waits) {
               "Maximum re-tries reached in bringing-up Dual Primary IPv4 APN... Primary IPv6 APN "
               "successful for SSID[%d]\n",
               entry->id);
+    six.revive_other();
     return 0;
 }
 
@@ -334,6 +352,19 @@ void Leg::tell_profile(ApnEvent event) const {
     apn_conn_event_cb(iot_dss_get_dss_handle(call()), entry_.apn_link, event, family());
 }
 
+bool Leg::is_spare() const {
+    std::uint32_t count;
+    return is_dual() &&
+           heap::Ptr<netmgr_addr_info>(iot_dss_get_ip_addrs(other().call(), &count)) != nullptr;
+}
+
+void Leg::revive_other() const {
+    const Leg it = other();
+    if (!is_dual() || it.state() != kCallExhausted) return;
+    end_call(it.call());
+    if (it.register_call()) it.attempt();
+}
+
 void Leg::attempt() const {
     if (is_primary()) kron_signal_clear(lwm2m_client_sig(), LWM2M_DATACALL_MAX_RETRY_IND);
     tell_profile(kApnCallAttempted);
@@ -353,7 +384,7 @@ Leg::Outcome Leg::await() const {
         const std::uint32_t bits = kron_signal_wait(lwm2m_client_sig(), mask, kSignalClear);
         const bool is_attached = (bits & LWM2M_ATTACH_IND) != 0 && attach();
         if (state() == kCallConnected) return Outcome::kConnected;
-        if ((bits & LWM2M_DATACALL_MAX_RETRY_IND) != 0) return Outcome::kExhausted;
+        if (state() == kCallExhausted) return Outcome::kExhausted;
         if (state() == kCallFailed || state() == kCallDisconnected) {
             state() = kCallIdle;
             return Outcome::kFailed;

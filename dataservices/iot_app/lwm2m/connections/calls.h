@@ -23,6 +23,7 @@ class Leg {
     bool is_ipv6() const { return is_ipv6_; }
     bool is_primary() const { return entry_.apn_class == kPrimaryApnClass; }
     bool is_dual() const { return entry_.transport_family == kDualIp; }
+    bool is_spare() const;  // the other one is up: nobody waits for this one
     Leg other() const { return {&entry_, is_ipv6_ ? kIpv4 : kIpv6}; }
     Family family() const {
         return is_ipv6_ ? kIpv6 : entry_.transport_family == kNonIp ? kNonIp : kIpv4;
@@ -37,6 +38,9 @@ class Leg {
     [[nodiscard]] bool register_call() const;
     void tell_profile(ApnEvent event) const;
     void attempt() const;
+    // When this one is up again, the network may also offer the other one, whose retries are used
+    // up.
+    void revive_other() const;
 
     // Of a primary call. What it answers has been taken, and the state is idle again; only the
     // state of a call that is connected stays for its handling. When the client is called off, the

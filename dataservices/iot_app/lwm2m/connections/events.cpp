@@ -17,7 +17,6 @@ using namespace lwm2m_client;
 
 namespace {
 
-constexpr std::uint32_t kPrimaryFailedBits = LWM2M_PRI_V4_FAILED | LWM2M_PRI_V6_FAILED;
 constexpr std::uint32_t kConnectedBits = LWM2M_PRI_V4_CONNECTED | LWM2M_SEC_V4_CONNECTED |
                                          LWM2M_PRI_V6_CONNECTED | LWM2M_SEC_V6_CONNECTED;
 constexpr char kErrorCodePath[] = "/3/0/11", kIpConnectivityFailure[] = "7";
@@ -88,7 +87,7 @@ bool give_up(const Leg& leg, int more_turns) {
 
 bool retry(const Leg& leg, int more_turns) {
     leg.attempt();
-    if (!leg.is_primary()) return true;
+    if (!leg.is_primary() || leg.is_spare()) return true;
     const std::uint32_t now = lwm2m_gettime();
     if (short_calls.since == 0 || now >= later(short_calls.connected, kDssLastingSeconds))
         short_calls.since = now;
@@ -97,6 +96,7 @@ bool retry(const Leg& leg, int more_turns) {
         switch (leg.await()) {
             case Leg::Outcome::kConnected:
                 short_calls.connected = lwm2m_gettime();
+                leg.revive_other();
                 return log(leg, kRetryConnected), true;
             case Leg::Outcome::kExhausted:
                 return give_up(leg, more_turns);
@@ -105,6 +105,7 @@ bool retry(const Leg& leg, int more_turns) {
                 leg.tell_profile(kApnCallFailed);
                 if (leg.is_never_offered()) return give_up(leg, more_turns);
                 leg.attempt();
+                if (leg.is_spare()) return true;
                 break;
             case Leg::Outcome::kCalledOff:
                 return true;
@@ -129,6 +130,8 @@ bool handle_loss(lwm2m_context* context, const Leg& leg) {
     if (leg.state() != kCallDisconnected && leg.state() != kCallFailed) return true;
     const bool has_failed = std::exchange(leg.state(), kCallIdle) == kCallFailed;
     log(leg, has_failed ? kFailed : kDisconnected);
+    if (leg.is_primary() && !leg.is_spare())
+        lwm2m_set_resource_text(kErrorCodePath, kIpConnectivityFailure);
     leg.tell_profile(has_failed ? kApnCallFailed : kApnCallDisconnected);
     forget_address(context, leg);
     if (!has_failed) return true;
@@ -208,8 +211,6 @@ bool change_secondary(lwm2m_context* context) {
 }  // namespace
 
 bool lwm2m_datacall_event(lwm2m_context* context, std::uint32_t bits) {
-    if ((bits & kPrimaryFailedBits) != 0)
-        lwm2m_set_resource_text(kErrorCodePath, kIpConnectivityFailure);
     for (apn_cfg& entry : each(context->apns)) {
         if (!handle_loss(context, Leg(&entry, kIpv6)) || !handle_loss(context, Leg(&entry, kIpv4)))
             return false;
