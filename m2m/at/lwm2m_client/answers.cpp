@@ -322,7 +322,7 @@ Request* keep_request(const lwm2m_info& message) {
     make_room();
     auto* const request = static_cast<Request*>(heap::malloc(sizeof(Request)));
     if (request == nullptr) return nullptr;
-    *request = {requests, id, message, path_of_message(message), goes_on ? lwm2m_gettime() : 0};
+    *request = {requests, id, message, path_of_message(message), goes_on ? lwm2m_gettime() : 1};
     request->info.payload = nullptr;
     request->info.attributes = nullptr;
     return requests = request;

@@ -220,7 +220,7 @@ TEST(HostCommands, AnObservationOutlivesAnotherServersRequest) {
         EXPECT_NE(host.gets(two, "get /3303/0/2").first, observation);
         host.does({"SETMSGDATA=" + observation + R"(,"/3303/0/1",6,5)",
                    "SENDMSG=" + observation + ",69"});
-        EXPECT_EQ(acknowledged(one), "2.05 #0 5");
+        EXPECT_EQ(acknowledged(one), "2.05 #1 5");
         host.heard();
         one.reset();
         EXPECT_EQ(host.heard(), "+M2MREQ:9, " + observation);

@@ -52,14 +52,14 @@ TEST(Battery, WithoutItAServerHearsOfTheClientAndItsValuesAfterEachPowerOn) {
                   script("net home");
                   EXPECT_TRUE(server.next(60).starts_with("POST /rd?"));
                   EXPECT_EQ(server.ask("put /1/0/1?pmin=10&pmax=604800"), "2.04");
-                  EXPECT_EQ(server.ask("observe /1/0/1"), "2.05 #0 604800");
+                  EXPECT_EQ(server.ask("observe /1/0/1"), "2.05 #1 604800");
               }));
     EXPECT_EQ(folder.kPoweredOff, life(0, [] { sleep_s(60); })) << "a day without the network";
     // A restart is no new beginning, but nobody has heard of the client yet.
     EXPECT_EQ(folder.kPoweredOff, life(3600, [&] {
                   script("net home");
                   EXPECT_EQ(server.next(60), "POST /rd/5a");
-                  EXPECT_EQ(server.next(60), "2.05 #1 604800");
+                  EXPECT_EQ(server.next(60), "2.05 #2 604800");
                   EXPECT_EQ(server.next(300), "");
               }));
 }

@@ -26,12 +26,12 @@ TEST(Observations, TheLastValueComesWhenTheMinimumPeriodIsOver) {
     run_managed([](Manager& server) {
         EXPECT_EQ(server.ask("put /1/0/5?pmin=5"), "2.04");
         const double start_s = now_s();
-        EXPECT_EQ(server.ask("observe /1/0/5"), "2.05 #0 0");
+        EXPECT_EQ(server.ask("observe /1/0/5"), "2.05 #1 0");
         for (const int value : {11, 12, 13}) put_value(server, value);
-        EXPECT_EQ(server.next(), "2.05 #1 13");
+        EXPECT_EQ(server.next(), "2.05 #2 13");
         EXPECT_NEAR(server.last.at_s - start_s, 5, 1.2);
         const std::string bytes = to_hex(server.last.bytes);
-        EXPECT_EQ(bytes.substr(0, 4) + bytes.substr(8), "4645" + to_hex("/1/0/5") + "610160ff3133");
+        EXPECT_EQ(bytes.substr(0, 4) + bytes.substr(8), "4645" + to_hex("/1/0/5") + "610260ff3133");
         EXPECT_EQ(server.next(20), "");
     });
 }
@@ -39,13 +39,13 @@ TEST(Observations, TheLastValueComesWhenTheMinimumPeriodIsOver) {
 TEST(Observations, ASleepingClientTellsAChangeAlthoughItsUpdateIsLost) {
     run_managed(
         [](Manager& server) {
-            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
+            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #1"));
             sleep_s(30);
             script("set cell 4711");
             for (int turn = 0; turn < 70; ++turn) server.receive(1);  // it gets no answer
             std::string heard;
             while (heard.empty() || heard == "POST /rd/5a") heard = server.next(600);
-            EXPECT_EQ(heard, "2.05 #1 4711");
+            EXPECT_EQ(heard, "2.05 #2 4711");
         },
         {.config = "ACK_TIMEOUT=10;"});
 }
@@ -62,7 +62,7 @@ class PlainServer : public testing::TestWithParam<Mishap> {};
 TEST_P(PlainServer, HearsOnlyFromAnAddressThatItKnows) {
     run_managed(
         [](Manager& server) {
-            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
+            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #1"));
             std::uint16_t known = server.from_port();
             GetParam().happen(server);
             script("set cell 4711");
@@ -106,7 +106,7 @@ INSTANTIATE_TEST_SUITE_P(Observations, PlainServer,
 
 TEST(Observations, ARefusedUpdateHoldsNoChangeBack) {
     run_managed([](Manager& server) {
-        EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
+        EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #1"));
         for (const int cell : {4711, 4712}) {
             sleep_s(70);  // then the client sleeps
             script("set cell " + std::to_string(cell));
@@ -132,11 +132,11 @@ TEST(Observations, AServerThatAcknowledgesNothingIsToldWithoutIt) {
             EXPECT_EQ(std::pair(heard.payload, updates), std::pair(std::string("7"), 3));
             EXPECT_FALSE(server.receive(200));
             put_value(server, 8);
-            EXPECT_EQ(server.next(), "2.05 #5 8");
+            EXPECT_EQ(server.next(), "2.05 #6 8");
             EXPECT_FALSE(server.receive(200));
 
             // It may only have been unable to for a while.
-            for (const char* told : {"2.05 #6 8", ""}) {
+            for (const char* told : {"2.05 #7 8", ""}) {
                 EXPECT_EQ(server.ask("post /1/0/8"), "2.04");
                 EXPECT_EQ(server.next(), "POST /rd/5a");
                 EXPECT_EQ(server.next(20), told);
@@ -148,7 +148,7 @@ TEST(Observations, AServerThatAcknowledgesNothingIsToldWithoutIt) {
 
 TEST(Observations, AChangeInAnOutageIsTold) {
     run_managed([](Manager& server) {
-        EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
+        EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #1"));
         int cell = 4711;
         for (const auto& [quiet_s, outage_s] : {std::pair{2, 10}, {40, 30}, {5, 100}}) {
             sleep_s(quiet_s);
@@ -168,7 +168,7 @@ TEST(Observations, AChangeInAnOutageIsTold) {
 // A notification may arrive although its acknowledgement is lost.
 TEST(Observations, AValueThatIsBackIsToldWhenTheServerMayKnowAnother) {
     run_managed([](Manager& server) {
-        EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
+        EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #1"));
         script("set cell 1");
         EXPECT_TRUE(server.next().ends_with(" 1"));
         void (*const kMishaps[])(Manager&) = {
@@ -199,7 +199,7 @@ TEST(Observations, AServerThatWasSilentForLongSoonHearsAgain) {
     run_managed(
         [](Manager& server) {
             EXPECT_EQ(server.ask("put /4/0/8?pmin=50"), "2.04");
-            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
+            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #1"));
             int cell = 4711;
             for (int minute = 0; minute < 60; ++minute) {
                 script("set cell " + std::to_string(++cell));
@@ -231,7 +231,7 @@ TEST(Observations, AChangeThatNothingWouldRepeatIsAcknowledged) {
             for (Request lost = first; lost.path != "/rd/5a";) lost = server.receive(100);
             std::string heard;
             while (heard.empty() || heard.starts_with("POST")) heard = server.next(200);
-            EXPECT_EQ(heard, "2.05 #3 8");
+            EXPECT_EQ(heard, "2.05 #4 8");
 
             server.ask("put /1/0/5?pmax=3600");
             put_value(server, 9);
@@ -250,17 +250,17 @@ TEST(Observations, ALongNotificationBeginsWithItsFirstBlock) {
                     server.ask("put /11/" + std::string(id) + resource + std::string(126, 'x'));
             }
             server.ask("put /11?pmax=20");
-            EXPECT_TRUE(server.ask("observe /11").starts_with("2.05 #0 0/1/512"));
+            EXPECT_TRUE(server.ask("observe /11").starts_with("2.05 #1 0/1/512"));
             std::string heard = "POST";
             while (heard.starts_with("POST")) heard = server.next(30);
-            EXPECT_TRUE(heard.starts_with("2.05 #1 0/1/512")) << heard;
+            EXPECT_TRUE(heard.starts_with("2.05 #2 0/1/512")) << heard;
 
             // A server that cannot read a datagram does not know its id either.
             server.ask("observe /1/0/5");
             server.send(std::string("\x70\0\0\0", 4));
             put_value(server, 7);
             while (!heard.ends_with(" 7") && !heard.empty()) heard = server.next(15);
-            EXPECT_EQ(heard, "2.05 #1 7");
+            EXPECT_EQ(heard, "2.05 #2 7");
         },
         kWakeful);
 }
@@ -268,7 +268,7 @@ TEST(Observations, ALongNotificationBeginsWithItsFirstBlock) {
 TEST(Observations, ADisabledServerHearsOfAChangeFromBeforeARestart) {
     run_managed(
         [](Manager& server) {
-            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
+            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #1"));
             EXPECT_EQ(server.ask("put /1/0/5 0 600"), "2.04");
             EXPECT_EQ(server.ask("post /1/0/4"), "2.04");
             EXPECT_EQ(server.next(), "DELETE /rd/5a");
@@ -286,12 +286,12 @@ TEST(Observations, AResetOrACancelEndsOnlyThatOne) {
     run_managed([](Manager& server) {
         for (const char* path : {"/1/0/5", "/7/0/8"}) server.ask(std::string("observe ") + path);
         put_value(server, 1);
-        EXPECT_EQ(server.next(), "2.05 #1 1");
+        EXPECT_EQ(server.next(), "2.05 #2 1");
         server.reset();
         EXPECT_EQ(server.next(), "POST /rd/5a") << "it may have forgotten the registration, too";
         put_value(server, 2);
         server.ask("put /7/0/8 0 9");
-        EXPECT_EQ(server.next(), "2.05 #1 9");
+        EXPECT_EQ(server.next(), "2.05 #2 9");
         EXPECT_EQ(server.ask("cancel /7/0/8"), "2.05 9");
         server.ask("put /7/0/8 0 10");
         EXPECT_EQ(server.next(), "");
@@ -338,16 +338,16 @@ TEST(Observations, PeriodsAreInheritedAndAnInstanceGoesByItsMaximumAlone) {
     run_managed(
         [](Manager& server) {
             server.ask("put /7?pmax=20");
-            EXPECT_EQ(server.ask("observe /7/0"), "2.05 #0 0xc10200c10300c10500c10800");
+            EXPECT_EQ(server.ask("observe /7/0"), "2.05 #1 0xc10200c10300c10500c10800");
             const double start_s = now_s();
             server.ask("put /7/0/8 0 5");
-            EXPECT_EQ(server.next(30), "2.05 #1 0xc10200c10300c10500c10805");
+            EXPECT_EQ(server.next(30), "2.05 #2 0xc10200c10300c10500c10805");
             EXPECT_NEAR(server.last.at_s - start_s, 20, 1.5);
 
             server.ask("cancel /7/0");
             server.ask("observe /7/0/8");
             server.ask("put /7/0?pmax=7");
-            EXPECT_EQ(server.next(9), "2.05 #1 5");
+            EXPECT_EQ(server.next(9), "2.05 #2 5");
             EXPECT_EQ(server.ask("delete /7/0"), "2.02");
             EXPECT_EQ(server.next(), "POST /rd/5a");
             EXPECT_EQ(content(kObservationFile).size(), 96u) << "only the object's attributes stay";
@@ -365,7 +365,7 @@ TEST(Observations, ATextIsToldWhenItIsWritten) {
         server.ask("observe /1/0/6");
         server.ask("observe /1/0/7");
         EXPECT_EQ(server.ask("post /1/0 11542 0xc10600 c10200"), "2.04") << "one among several";
-        EXPECT_EQ(server.next(), "2.05 #1 0");
+        EXPECT_EQ(server.next(), "2.05 #2 0");
         EXPECT_EQ(server.next(), "");
     });
 }
@@ -375,7 +375,7 @@ TEST(Observations, ASleepingClientUpdatesFirst) {
         [](Manager& server) {
             server.ask("put /1/0/5?pmax=15");
             server.ask("observe /1/0/5");
-            for (const char* notification : {"2.05 #1 0", "2.05 #2 0"}) {
+            for (const char* notification : {"2.05 #2 0", "2.05 #3 0"}) {
                 EXPECT_EQ(server.next(20), "POST /rd/5a");
                 EXPECT_EQ(server.next(2), notification);
             }
@@ -392,7 +392,7 @@ TEST(Observations, ADisabledServerGetsTheLastFiveAfterwards) {
             EXPECT_EQ(server.ask("post /1/0/4"), "2.04");
             EXPECT_EQ(server.next(), "DELETE /rd/5a");
             EXPECT_TRUE(server.next(90).starts_with("POST /rd?"));
-            for (int number = 3; number <= 7; ++number)
+            for (int number = 4; number <= 8; ++number)
                 EXPECT_EQ(server.next(2), "2.05 #" + std::to_string(number) + " 0");
         },
         kWakeful);
@@ -423,7 +423,7 @@ TEST(Observations, WhatIsHeldIsNotToldBehindACancel) {
     run_managed(
         [](Manager& server) {
             put_value(server, 75);
-            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #0"));
+            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #1"));
             server.ask("post /1/0/4");
             EXPECT_EQ(server.next(), "DELETE /rd/5a");
             for (const char* change : {"set cell 4711", "set cell 4712"}) {
@@ -433,7 +433,7 @@ TEST(Observations, WhatIsHeldIsNotToldBehindACancel) {
             EXPECT_TRUE(server.next(60).starts_with("POST /rd?"));
             EXPECT_EQ(server.receive(5).payload, "4711");  // it gets no answer
             EXPECT_EQ(server.ask("cancel /4/0/8"), "2.05 4712");
-            EXPECT_EQ(server.next(), "2.05 #1 4711");
+            EXPECT_EQ(server.next(), "2.05 #2 4711");
             EXPECT_EQ(server.next(), "");
         },
         kWakeful);
@@ -453,7 +453,7 @@ TEST(Observations, OutlastARestartInTheirFile) {
                 to_hex(from_hex("06000000 00000000 2c010000 00000000 0000000000000440"
                                 "0000000000000000 0000000000000000 07000000 0100 0000 0500 0000"
                                 "2f312f302f350000 00000000 0700000000000000 06000000 74696d65"
-                                "01000000 0000 6500 01 01 162d 00000000")));
+                                "02000000 0000 6500 01 01 162d 00000000")));
 
             // Behind it: an unknown server's, one whose token is too long, and half a record.
             const std::string sound = content(kObservationFile);
@@ -463,7 +463,7 @@ TEST(Observations, OutlastARestartInTheirFile) {
             put(kObservationFile, sound + foreign + damaged + sound.substr(0, 50));
             lwm2m_client::raise(LWM2M_RESTART_IND);
             EXPECT_EQ(server.next(), "POST /rd/5a") << "from where it speaks now";
-            EXPECT_EQ(server.next(300), "2.05 #1 0xc10507");
+            EXPECT_EQ(server.next(300), "2.05 #2 0xc10507");
             EXPECT_EQ(content(kObservationFile).size(), 96u);
         },
         kWakeful);
@@ -479,7 +479,7 @@ TEST(Observations, AChangeOnItsWayWhenThePowerGoesIsToldAgain) {
             server.answer(coap::kEmpty);
             sleep_s(10);
             const std::string told = content(kObservationFile);
-            for (const auto& [file, again] : {std::pair{told, ""}, {on_its_way, "2.05 #2 7"}}) {
+            for (const auto& [file, again] : {std::pair{told, ""}, {on_its_way, "2.05 #3 7"}}) {
                 put(kObservationFile, file);
                 restart_client();
                 std::string heard = "POST";
@@ -500,7 +500,7 @@ TEST(Observations, ATextThatWaitsForItsPeriodOutlastsARestart) {
             restart_client();
             std::string heard = "POST";
             while (heard.starts_with("POST")) heard = server.next(100);
-            EXPECT_EQ(heard, "2.05 #1 0");
+            EXPECT_EQ(heard, "2.05 #2 0");
         },
         kWakeful);
 }
@@ -553,25 +553,25 @@ TEST(Positions, AFixIsTakenShortlyBeforeAnObservationIsDue) {
         [](Manager& server) {
             script("fix 48.137 11.575 520");
             server.ask("observe /6/0/0");  // without a period
-            EXPECT_EQ(server.next(), "2.05 #0 48.137");
+            EXPECT_EQ(server.next(), "2.05 #1 48.137");
             server.ask("cancel /6/0/0");
             server.ask("put /6/0/2?pmin=30");
             EXPECT_EQ(server.ask("observe /6/0/2"), "ack");
-            EXPECT_EQ(server.next(), "2.05 #0 520");
+            EXPECT_EQ(server.next(), "2.05 #1 520");
             const double start_s = server.last.at_s;
             script("fix 48.137 11.575 600");
             log().clear();
             sleep_s(22);
             EXPECT_FALSE(has_logged("Calling location single shot"));
-            EXPECT_EQ(server.next(), "2.05 #1 600");
+            EXPECT_EQ(server.next(), "2.05 #2 600");
             EXPECT_NEAR(server.last.at_s - start_s, 30, 1.5);
 
             server.ask("cancel /6/0/2");
             server.ask("put /6/0/1?pmax=100");  // a longest period only
             EXPECT_EQ(server.ask("observe /6/0/1"), "ack");
-            EXPECT_TRUE(server.next().starts_with("2.05 #0 11.57"));
+            EXPECT_TRUE(server.next().starts_with("2.05 #1 11.57"));
             script("fix 48.137 12.5 600");
-            EXPECT_EQ(server.next(110), "2.05 #1 12.5");
+            EXPECT_EQ(server.next(110), "2.05 #2 12.5");
         },
         kWakeful);
 }

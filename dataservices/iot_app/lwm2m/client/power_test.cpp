@@ -113,7 +113,7 @@ TEST(PowerSaving, AnObservationNarrowsTheWindowUntilItIsCancelled) {
         EXPECT_NEAR(vote_in_force().start, 900 - 60 - 1, 1);
         EXPECT_NEAR(vote_in_force().end, 1000 - 60 - 1, 1);
         EXPECT_EQ(server.next(1000), "POST /rd/5a");
-        EXPECT_TRUE(server.next().starts_with("2.05 #1"));
+        EXPECT_TRUE(server.next().starts_with("2.05 #2"));
         EXPECT_EQ(count_votes(), 1) << "none while the notification waits";
         server.reset();
         EXPECT_EQ(server.next(), "POST /rd/5a");
@@ -127,7 +127,7 @@ TEST(PowerSaving, AnObservationThatIsNotToldDoesNotKeepItAwake) {
         EXPECT_EQ(server.ask("post /15 11542 0x080009c10050c10102c10400"), "2.01 /15/0");
         EXPECT_EQ(server.next(), "POST /rd/5a");
         EXPECT_EQ(server.ask("put /15/0/4?pmin=10&pmax=100"), "2.04");
-        EXPECT_EQ(server.ask("observe /15/0/4"), "2.05 #0 0");
+        EXPECT_EQ(server.ask("observe /15/0/4"), "2.05 #1 0");
         sleep_s(200);
         EXPECT_GT(vote_in_force().start, 70000u);
     });

@@ -172,9 +172,9 @@ TEST(Registration, ASilentServerDoesNotHoldUpTheOthers) {
         Manager server;
         start({.config = "ACK_TIMEOUT=3000;", .lifetime = 86400, .documents = kSecureServer});
         ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
-        EXPECT_EQ(server.ask("observe /7/0/8"), "2.05 #0 0");
+        EXPECT_EQ(server.ask("observe /7/0/8"), "2.05 #1 0");
         EXPECT_EQ(server.ask("put /7/0/8 0 9"), "2.04");
-        EXPECT_EQ(server.next(), "2.05 #1 9");
+        EXPECT_EQ(server.next(), "2.05 #2 9");
         EXPECT_TRUE(within(200, [] { return status_of(103) == STATE_REG_RETRYING; }));
         EXPECT_EQ(server.ask("put /1/0/1 0 86000"), "2.04");
         EXPECT_EQ(server.next(), "POST /rd/5a?lt=86000");

@@ -242,10 +242,10 @@ TEST(Requests, AnInstanceBelongsToTheServerThatHasMadeIt) {
             EXPECT_EQ(first.ask(command), "4.01") << command;
 
         // An observation that cannot be served does not silence the other server's.
-        EXPECT_EQ(first.ask("observe /1/0/5"), "2.05 #0 0");
+        EXPECT_EQ(first.ask("observe /1/0/5"), "2.05 #1 0");
         EXPECT_EQ(second.ask("observe /1/0/5 50"), "4.06");
         EXPECT_EQ(first.ask("put /1/0/5 0 3"), "2.04");
-        EXPECT_EQ(first.next(), "2.05 #1 3");
+        EXPECT_EQ(first.next(), "2.05 #2 3");
     });
 }
 

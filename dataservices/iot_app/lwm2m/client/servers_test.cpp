@@ -138,7 +138,7 @@ struct FallenSilent : testing::TestWithParam<bool> {};
 
 TEST_P(FallenSilent, AServerDoesNotHoldUpTheOthers) {
     run_beside_another([](Manager& server, Peer& peer) {
-        EXPECT_EQ(server.ask("observe /7/0/8"), "2.05 #0 0");
+        EXPECT_EQ(server.ask("observe /7/0/8"), "2.05 #1 0");
         peer.freeze();
         if (GetParam()) {
             testing_modem::run("call drop 0 36");
@@ -149,7 +149,7 @@ TEST_P(FallenSilent, AServerDoesNotHoldUpTheOthers) {
         EXPECT_EQ(server.ask("put /7/0/8 0 9"), "2.04");
         std::string news = "POST";
         while (news.starts_with("POST")) news = server.next(5);
-        EXPECT_EQ(news, "2.05 #1 9");
+        EXPECT_EQ(news, "2.05 #2 9");
         EXPECT_EQ(status_of(103), STATE_REGISTERED);
     });
 }

@@ -78,7 +78,7 @@ TEST(Sim, AnotherOneIsToldOfWhileTheClientRegistersAnyhow) {
                 if (heard.starts_with("POST /rd?")) number = number_in(heard);
         };
         serve();
-        EXPECT_EQ(server.ask("observe /1/0/1"), "2.05 #0 7200");
+        EXPECT_EQ(server.ask("observe /1/0/1"), "2.05 #1 7200");
         script("sim out");
         put_sim(1);
         sleep_s(3);

@@ -103,6 +103,8 @@ std::uint8_t begin_observation(lwm2m_context* context, const lwm2m_uri& path, lw
     watcher->last_time = lwm2m_gettime();
     watcher->underway = {};
     watcher->last_message_id = 0;  // a late reset is for the observation before
+    // Older versions of a common CoAP package take no value with the number 0.
+    if (watcher->counter == 0) watcher->counter = 1;
     if (is_location) raise(LOCATION_PMIN_UPDATED);
     LWM2M_LOG(HIGH, "Made %p WatcherP active at %u time", watcher, watcher->last_time);
     raise(LWM2M_DISABLE_IND);

@@ -98,9 +98,9 @@ TEST(Capability, TellsWhoObservesItThatItWasSwitched) {
         EXPECT_EQ(server.ask("post /15 11542 0x080009c10050c10102c10400"), "2.01 /15/0");
         server.next();
         EXPECT_EQ(server.ask("put /15/0/7 0 1"), "2.04");
-        EXPECT_EQ(server.ask("observe /15/0/4"), "2.05 #0 0");
+        EXPECT_EQ(server.ask("observe /15/0/4"), "2.05 #1 0");
         EXPECT_EQ(server.ask("post /15/0/5"), "2.04");
-        EXPECT_EQ(server.next(60), "2.05 #1 1");
+        EXPECT_EQ(server.next(60), "2.05 #2 1");
     });
 }
 

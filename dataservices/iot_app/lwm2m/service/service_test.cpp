@@ -533,7 +533,7 @@ TEST(Applications, StayObservedByAServerThatHasNotHeardTheNewAddress) {
         create_observed(one, {&server});
         lwm2m_app_data data = one.answer(coap::kContent);
         data.msg_type = LWM2M_APP_NOTIFICATION;
-        ASSERT_EQ(server.ask("observe /4/0/8").substr(0, 7), "2.05 #0");
+        ASSERT_EQ(server.ask("observe /4/0/8").substr(0, 7), "2.05 #1");
         const auto is_astray = [](bool value) {
             const EngineLock lock;
             find_server(101)->is_astray = value;
