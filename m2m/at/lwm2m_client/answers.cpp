@@ -311,7 +311,7 @@ Request* keep_request(const lwm2m_info& message) {
     const bool goes_on =
         message.msg_type == LWM2M_MSG_OBSERVE && message.event == LWM2M_OBSERVE_GOES_ON;
     if (Request* const known = goes_on ? find_observation(message) : nullptr) {
-        known->notifications = lwm2m_gettime();
+        known->notifications = std::max(known->notifications, lwm2m_gettime());
         return known;  // the host may have set its next value
     }
     if (message.msg_type == LWM2M_MSG_OBSERVE) end_observation(message);  // it replaces that
@@ -355,6 +355,26 @@ void note_created(std::uint16_t object_id, std::uint16_t instance_id) {
         info.obj_mask |= LWM2M_URI_INSTANCE;
         info.instance_id = instance_id;
         return;
+    }
+}
+
+bool awaits_creation(std::uint16_t object_id) {
+    const Request* request = requests;
+    while (request != nullptr &&
+           !(request->info.msg_type == LWM2M_MSG_CREATE && request->info.object_id == object_id)) {
+        request = request->next;
+    }
+    return request != nullptr;
+}
+
+void tell_observations(std::uint16_t object_id, std::uint16_t instance_id) {
+    for (const Request& request : each(requests)) {
+        lwm2m_info info = request.info;
+        const bool is_of_all = (info.obj_mask & LWM2M_URI_INSTANCE) == 0;
+        if (!is_observation(request) || info.object_id != object_id) continue;
+        if (!is_of_all && info.instance_id != instance_id) continue;
+        info.event = LWM2M_OBSERVE_GOES_ON;
+        at_handler_lwm2m_cb(host.handle, &info, nullptr);
     }
 }
 

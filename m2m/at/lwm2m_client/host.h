@@ -64,6 +64,8 @@ void forget_request(std::uint16_t id);
 std::optional<std::uint16_t> end_observation(const lwm2m_info& cancel);  // what its id was
 void forget_requests();
 void note_created(std::uint16_t object_id, std::uint16_t instance_id);  // for a create's answer
+bool awaits_creation(std::uint16_t object_id);  // a server, of an instance that the host may choose
+void tell_observations(std::uint16_t object_id, std::uint16_t instance_id);  // once more
 int refuse_request(const Request& request, std::uint8_t code);
 
 int set_message_data(const char* name, const Parameters& given);

@@ -245,6 +245,29 @@ TEST(HostCommands, AnObservationThatGoesOnLeavesItsValueToTheNextTry) {
     });
 }
 
+// It begins as after the module's start, while the module has gone on.
+TEST(HostCommands, AHostThatHasRestartedHearsWhoObservesItsObject) {
+    run_host([](Host& host, Manager& server) {
+        begin(host, server);
+        const std::string id = host.gets(server, "observe /3303/0/1").first;
+        const std::string value = "SETMSGDATA=" + id + R"(,"/3303/0/1",6,)";
+        host.does({value + "5", "SENDMSG=" + id + ",69"});
+        EXPECT_EQ(acknowledged(server), "2.05 #0 5");
+        host.heard();
+        host.does({"INIT", "REQ=1"});
+        EXPECT_EQ(host.ask("CREATEOBJ=3303,0"), "+M2MCREATEOBJ: 0OK");
+        EXPECT_EQ(host.heard(), "+M2MREQ:8, " + id + R"(,"/3303/0/1")");
+        host.does({value + "6", "SENDMSG=" + id + ",69"});
+        EXPECT_TRUE(acknowledged(server).ends_with(" 6"));
+
+        // One that a server wants must be new.
+        EXPECT_EQ(server.ask("post /3303 11542 0x0300c10107"), "ack");
+        host.heard();
+        EXPECT_EQ(host.ask("CREATEOBJ=3303,0"), "ERROR");
+        EXPECT_EQ(host.heard(), "");
+    });
+}
+
 TEST(HostCommands, AHundredAnswersLeaveTheHeapAsItWas) {
     run_host([](Host& host, Manager& server) {
         begin(host, server);

@@ -21,7 +21,12 @@ int create_one(std::uint16_t object_id, std::uint16_t instance_id) {
     if (is_client_object(object_id)) return create_from_record(object_id, instance_id);
     lwm2m_instance_info instance{nullptr, instance_id, 0, nullptr};
     const lwm2m_data data{nullptr, object_id, 1, &instance};
-    if (dxi_Net_LWM2M_Create_Object_Instance_new(host.handle, &data) != 0) return kRefused;
+    const int result = dxi_Net_LWM2M_Create_Object_Instance_new(host.handle, &data);
+    if (result == LWM2M_EXISTS && !awaits_creation(object_id)) {
+        tell_observations(object_id, instance_id);  // the host has restarted, and knows of none
+        return 0;
+    }
+    if (result != 0) return kRefused;
     drop_records(object_id);  // the host keeps the values of its own objects
     note_created(object_id, instance_id);
     return 0;
