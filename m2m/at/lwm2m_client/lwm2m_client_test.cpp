@@ -252,7 +252,7 @@ TEST(HostCommands, AHostThatHasRestartedHearsWhoObservesItsObject) {
         const std::string id = host.gets(server, "observe /3303/0/1").first;
         const std::string value = "SETMSGDATA=" + id + R"(,"/3303/0/1",6,)";
         host.does({value + "5", "SENDMSG=" + id + ",69"});
-        EXPECT_EQ(acknowledged(server), "2.05 #0 5");
+        EXPECT_EQ(acknowledged(server), "2.05 #1 5");
         host.heard();
         host.does({"INIT", "REQ=1"});
         EXPECT_EQ(host.ask("CREATEOBJ=3303,0"), "+M2MCREATEOBJ: 0OK");
