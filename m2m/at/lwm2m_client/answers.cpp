@@ -400,7 +400,7 @@ int send_message(const char* name, const Parameters& given) {
     const auto sequence = to_number(given[2]);
     if (!id || !code || std::ranges::count(kCodes, *code) == 0 || (given.count == 3 && !sequence))
         return kBadParameter;
-    if ((draft.id && draft.id != id) || is_sending) return kNoContinuation;
+    if (is_sending) return kNoContinuation;
     Request* const request = find_request(*id);
     if (request == nullptr) return kUnknownMessage;
     if (sequence && !is_observation(*request)) return kNoObservation;

@@ -245,6 +245,20 @@ TEST(HostCommands, AnObservationThatGoesOnLeavesItsValueToTheNextTry) {
     });
 }
 
+// As one that could not be sent: the network has gone.
+TEST(HostCommands, AValueThatWaitsHoldsNoOtherAnswerUp) {
+    run_host([](Host& host, Manager& server) {
+        begin(host, server);
+        const std::string id = host.gets(server, "observe /3303/0/1").first;
+        host.does({"SETMSGDATA=" + id + R"(,"/3303/0/1",6,5)"});
+        const std::string execution = host.gets(server, "post /3303/0/4").first;
+        host.does({"SENDMSG=" + execution + ",68"});
+        EXPECT_EQ(acknowledged(server), "2.04");
+        host.does({"SENDMSG=" + id + ",69"});
+        EXPECT_EQ(acknowledged(server), "2.05 #1 5");
+    });
+}
+
 // It begins as after the module's start, while the module has gone on.
 TEST(HostCommands, AHostThatHasRestartedHearsWhoObservesItsObject) {
     run_host([](Host& host, Manager& server) {
