@@ -490,6 +490,21 @@ TEST(Observations, AChangeOnItsWayWhenThePowerGoesIsToldAgain) {
         kWakeful);
 }
 
+// It would wait for its next period: a sensor's day would be missing.
+TEST(Observations, AValueHeldForASilentServerIsToldSoonAfterARestart) {
+    run_managed([](Manager& server) {
+        EXPECT_EQ(server.ask("put /4/0/8?pmin=3000"), "2.04");
+        EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #1"));
+        sleep_s(100);
+        script("set cell 4712");
+        EXPECT_EQ(server.receive(3100).path, "/rd/5a") << "the client asks whether it is there";
+        restart_client();
+        std::string heard = "POST";
+        while (heard.starts_with("POST")) heard = server.next(100);
+        EXPECT_TRUE(heard.ends_with(" 4712")) << heard;
+    });
+}
+
 TEST(Observations, ATextThatWaitsForItsPeriodOutlastsARestart) {
     run_managed(
         [](Manager& server) {

@@ -29,7 +29,8 @@ void write_attributes(ByteWriter& out, const lwm2m_attributes& attributes) {
     }
 }
 
-void write_record(ByteWriter& out, const lwm2m_uri& path, const lwm2m_watcher& watcher) {
+void write_record(ByteWriter& out, const lwm2m_observed& observed, const lwm2m_watcher& watcher) {
+    const lwm2m_uri& path = observed.path;
     write_attributes(out, watcher.attributes != nullptr ? *watcher.attributes : lwm2m_attributes{});
     out.le32(path.flags);
     for (const std::uint16_t id :
@@ -42,10 +43,12 @@ void write_record(ByteWriter& out, const lwm2m_uri& path, const lwm2m_watcher& w
     const std::string_view token = watcher.token.view();
     out.text(token);
     out.fill(0, coap::kLongestToken - token.size() + 4);
-    // What is held back does not outlast a restart.
+    // What is held back does not outlast a restart: the value is due again then.
+    const std::uint32_t held_s = watcher.stored_count != 0 ? periods_of(observed, watcher).pmin : 0;
     out.le64(may_be_lost ? before.sent_value : watcher.sent_value);
     out.le32(token.size());
-    out.le32(may_be_lost ? before.last_time : watcher.last_time);
+    out.le32(may_be_lost ? before.last_time
+                         : watcher.last_time - std::min(watcher.last_time, held_s));
     out.le32(watcher.counter);
     out.le16(watcher.last_message_id);
     out.le16(watcher.server->id);
@@ -155,7 +158,7 @@ int observe_store_persistent(lwm2m_context* context) {
     ByteWriter out(bytes.get(), size);
     for (const lwm2m_observed& observed : each(context->observed)) {
         for (const lwm2m_watcher& watcher : each(observed.watchers)) {
-            write_record(out, observed.path, watcher);
+            write_record(out, observed, watcher);
         }
     }
 
