@@ -124,7 +124,7 @@ std::int64_t iotapp_pcx_get_cell_loc_info(const char* name);
 // "RSRP" and "RSRQ" in tenths, "PCI", "EARFCN": of the first cell measured on the own frequency.
 int nas_get_neighbour_intra_cell_measurement_info(const char* name);
 
-int iotapp_pcx_get_service_status();  // 1 with packet service, else 0
+int iotapp_pcx_get_service_status();  // 1 with packet service, 0 without; -1: no answer
 int iotapp_pcx_get_mode_pref();       // 0x04 GSM, 0x08 UMTS, 0x10 LTE
 int pcx_nas_get_lte_op_mode();        // as `kInfoLteMode`
 

@@ -157,7 +157,7 @@ int nas_get_neighbour_intra_cell_measurement_info(const char* name) {
 
 int iotapp_pcx_get_service_status() {
     const auto answer = nas.ask<nas_system_info_resp>(kNasGetSystemInfo);
-    if (!answer) return -1;
+    if (!answer) return nas.is_away() ? 0 : -1;
     IOTAPP_LOG(HIGH, "\nLTE STATUS = %d\n", answer->lte_status);
     IOTAPP_LOG(HIGH, "\nGSM STATUS = %d\n", answer->gsm_status);
     IOTAPP_LOG(HIGH, "\nWCDMA STATUS = %d\n", answer->utran_status);

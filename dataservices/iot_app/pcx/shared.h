@@ -50,6 +50,8 @@ class Service {
     int acquire(pcx_service_object service, const char* caller = __builtin_FUNCTION());
     void release();
     void close();  // whoever uses it
+    // Its users hear when it is back.
+    bool is_away() const { return client_.is_open() && !client_.is_up(); }
     pcx_client_handle handle() const { return client_.is_up() ? client_.handle() : nullptr; }
 
     template <class Response = pcx_result_resp, class Request = NoRequest>

@@ -412,8 +412,7 @@ int live_once(const testing_flash::Folder& folder, const std::string& steps,
               const std::function<void()>& body) {
     return folder.start([&] {
         live([&] {
-            start_daemon("set psm 1");
-            script(steps);
+            start_daemon(("set psm 1\n" + steps).c_str());
             body();
         });
     });
@@ -647,6 +646,34 @@ TEST(PowerSaving, AnApplicationThatIsDoneAtOnceLeavesTheClientItsTurn) {
         EXPECT_EQ(server.next(60), "POST /rd/5a");
     };
     EXPECT_EQ(live_once(folder, "", updates), 0);
+}
+
+TEST(PowerSaving, ItHasItsTurnAlsoWhereTheModemComesLate) {
+    const testing_flash::Folder folder;
+    Manager server;
+    const auto registers = [&] {
+        begin_application(0);
+        start(thrifty(3600));
+        EXPECT_TRUE(server.next(60).starts_with("POST /rd?"));
+        serve_for(server, 300);
+    };
+    EXPECT_EQ(live_once(folder, "", registers), hw::kResetStatus);
+    const auto updates = [&] {
+        begin_application(0);
+        lwm2m_client_start();
+        std::quick_exit(server.next(60) == "POST /rd/5a" ? 0 : 1);
+    };
+    const std::string away = "down dms\ndown nas\n";
+    EXPECT_EQ(live_once(folder, away + "at 15 up dms\nat 15 up nas", updates), folder.kPoweredOff);
+    // Where it does not come at all, the client waits for a start with it.
+    const auto waits_in_vain = [] {
+        begin_application(0);
+        lwm2m_client_start();
+        sleep_s(300);
+        std::quick_exit(1);
+    };
+    EXPECT_EQ(live_once(folder, away, waits_in_vain), hw::kResetStatus);
+    EXPECT_EQ(testing_host::read_file(folder.path() + "/files/ril/psm/modem_flag")[0], '1');
 }
 
 TEST(PowerSaving, ItKeepsNobodyAwakeWithoutANetworkThatItMayUse) {

@@ -194,12 +194,14 @@ void close(lwm2m_context* context) {
 lwm2m_context* lwm2m_log_cfg() {
     lwm2m_client_data = {};
     lwm2m_client_data.next_turn = read_next_turn();  // first: it bounds the others' sleep
-    open_modem_clients();
-    if (!read_configuration()) return nullptr;
-    // Others may be done in a second, and the module would be off before the client has begun.
-    const bool has_turn =
-        lwm2m_client_data.next_turn == 0 && cfg_info.startup_mode != kStartByApplication;
+    const bool is_configured = read_configuration();
+    // Others may be done in a second, and the module would be off before the client has begun, or
+    // before the modem is there.
+    const bool has_turn = is_configured && lwm2m_client_data.next_turn == 0 &&
+                          cfg_info.startup_mode != kStartByApplication;
     if (has_turn) join_power_saving();
+    open_modem_clients();
+    if (!is_configured) return nullptr;
     pause_ms(cfg_info.boot_up_sleep_time * 1000ull);
     LWM2M_LOG(HIGH, "LWM2M Thread was in sleep for %d seconds\n", cfg_info.boot_up_sleep_time);
     log_build_time();
