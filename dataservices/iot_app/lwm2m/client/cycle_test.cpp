@@ -209,6 +209,19 @@ TEST_P(NetworkOfOneFamily, MayOfferTheOtherOneAMomentLater) {
     });
 }
 
+// Also when its retries are used up.
+TEST_P(NetworkOfOneFamily, MayOfferTheOtherOneWithTheNextCall) {
+    run([] {
+        offer_one();
+        Scripted server(GetParam() == AF_INET ? AF_INET6 : AF_INET);
+        start({.config = "IP_FAMILY=v4v6;RETRY_TIMEOUT=2;MAX_NO_RETRIES=1;", .uri = server.uri()});
+        EXPECT_FALSE(server.receive(60));
+        offer(kWdsPdpIpv4v6);
+        testing_modem::run("call drop 0 36");
+        EXPECT_EQ(server.serve(60).path, "/rd");
+    });
+}
+
 TEST(Client, ADualCallEndsTheClientOnlyWhenNeitherFamilyIsLeft) {
     run([] {
         Scripted server;
