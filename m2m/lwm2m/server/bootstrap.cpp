@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <string>
 
+#include "m2m/fota/api/awake.h"
 #include "m2m/lwm2m/coap/coap.h"
 #include "m2m/lwm2m/server/requests.h"
 #include "m2m/lwm2m/server/server.h"
@@ -49,6 +50,8 @@ void take_answer(Lwm2mCoreContext* context, int, const CoapAnswer& answer) {
     if (answer.code == kChanged) {
         AGENT_TRACE(LOG, "Waiting for bootstrap to finish\n");
         enter_now(context, kBootstrapPending);
+        // One that power saving cuts off begins anew at each start.
+        fota::stay_awake();
     } else {
         Lwm2mCore_SetBootstrapStatus(context, status_after_refusal(context));
     }

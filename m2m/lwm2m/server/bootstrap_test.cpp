@@ -1,4 +1,5 @@
 #include "core/kernel/module/module.h"
+#include "dataservices/iot_app/psm/client/testing.h"
 #include "m2m/lwm2m/server/testing/testing.h"
 
 namespace {
@@ -37,6 +38,26 @@ TEST(AgentBootstrap, ASilentServerIsTriedAgainAfter180Seconds) {
         EXPECT_NEAR(181, second.at_s - first.at_s, 1.1);
         network.answer(second, 204);
         EXPECT_NEAR(182, network.await(agent, 190).at_s - second.at_s, 1.6) << "it never finished";
+    });
+}
+
+// A module that slept would end the process.
+TEST(AgentBootstrap, PowerSavingWaitsForASlowOne) {
+    run([] {
+        testing_m2mb::script("set psm 1");
+        testing_psm::start_tasks();
+        put_bootstrap_account();
+        Network network;
+        Agent agent;
+        accept_request(network, agent);
+        static std::int32_t voter;
+        ASSERT_EQ(kPsmOk, psm_client_register(&voter, [](psm_daemon_status* message) {
+                      if (message->status == kPsmHealthCheck) psm_client_health_check_ack(voter);
+                  }));
+        const psm_vote_times hours{0, 1, psm_in(36'000)};
+        ASSERT_EQ(kPsmOk, psm_client_enter_power_save(voter, &hours));
+        agent.run_for(100'000);
+        EXPECT_EQ("204", agent.post("/bs"));
     });
 }
 
