@@ -310,10 +310,8 @@ lwm2m_uri path_of_message(const lwm2m_info& message) {
 Request* keep_request(const lwm2m_info& message) {
     const bool goes_on =
         message.msg_type == LWM2M_MSG_OBSERVE && message.event == LWM2M_OBSERVE_GOES_ON;
-    if (Request* const known = goes_on ? find_observation(message) : nullptr) {
-        known->notifications = std::max(known->notifications, lwm2m_gettime());
+    if (Request* const known = goes_on ? find_observation(message) : nullptr)
         return known;  // the host may have set its next value
-    }
     if (message.msg_type == LWM2M_MSG_OBSERVE) end_observation(message);  // it replaces that
     std::uint16_t id = message.coap_message_id;
     while (const Request* const other = find_request(id)) {
@@ -322,7 +320,9 @@ Request* keep_request(const lwm2m_info& message) {
     make_room();
     auto* const request = static_cast<Request*>(heap::malloc(sizeof(Request)));
     if (request == nullptr) return nullptr;
-    *request = {requests, id, message, path_of_message(message), goes_on ? lwm2m_gettime() : 1};
+    // Higher than those before. Servers take one that is 2^23 or more higher for an old one.
+    const std::uint32_t first = goes_on ? lwm2m_gettime() % (1 << 23) : 1;
+    *request = {requests, id, message, path_of_message(message), first};
     request->info.payload = nullptr;
     request->info.attributes = nullptr;
     return requests = request;

@@ -272,7 +272,16 @@ TEST(HostCommands, AHostThatHasRestartedHearsWhoObservesItsObject) {
         EXPECT_EQ(host.ask("CREATEOBJ=3303,0"), "+M2MCREATEOBJ: 0OK");
         EXPECT_EQ(host.heard(), "+M2MREQ:8, " + id + R"(,"/3303/0/1")");
         host.does({value + "6", "SENDMSG=" + id + ",69"});
-        EXPECT_TRUE(acknowledged(server).ends_with(" 6"));
+        EXPECT_EQ(acknowledged(server), "2.05 #2 6");
+
+        // Behind DEINIT the number is unknown. The server takes one that is less than 2^23 higher.
+        host.does({"DEINIT", "INIT", "REQ=1", "CREATEOBJ=3303,0"});
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        EXPECT_EQ(host.heard(), "+M2MREQ:8, " + id + R"(,"/3303/0/1")");
+        host.does({value + "7", "SENDMSG=" + id + ",69"});
+        const int number = std::stoi(acknowledged(server).substr(6));
+        EXPECT_GT(number, 2);
+        EXPECT_LT(number, 1 << 23);
 
         // One that a server wants must be new.
         EXPECT_EQ(server.ask("post /3303 11542 0x0300c10107"), "ack");
