@@ -35,7 +35,8 @@ bool choose_token(coap_message& message, const coap_send_parameters& parameters,
         return memory.holds(parameters.token, length) &&
                coap_set_token(&message, parameters.token, length) != 0;
     }
-    if (is_confirmable && !has_own) {
+    // A response without a token answers a request that had none.
+    if (is_confirmable && !has_own && message.code <= kDelete) {
         std::uint8_t made[kLongestToken] = {};
         ByteWriter out(made);
         out.le16(message.id);

@@ -94,9 +94,11 @@ TEST(Transaction, WaitsForASeparateResponseAndAcknowledgesIt) {
 
 TEST(Transaction, ANotificationEndsWithItsAcknowledgementAndNotWithARequestOfItsToken) {
     run([](Client& client, Scripted& peer) {
-        client.send(client.make(kConfirmable, kContent));
-        const std::string token = peer.receive().substr(4, 4);
-        peer.send("\x54\x01\x77\x77" + token);
+        coap_message* const notification = client.make(kConfirmable, kContent);
+        dxi_Coap_Set_Header(client, notification, Header::kToken, "same", 4);
+        client.send(notification);
+        peer.receive();
+        peer.send("\x54\x01\x77\x77same");
         EXPECT_EQ(client.next_message().code, kGet);
         peer.answer(kAcknowledgement, kEmpty);
         EXPECT_EQ(client.next_answer().type, kAcknowledgement);
@@ -235,6 +237,13 @@ TEST(Session, ARepeatedRequestIsAnsweredAgainAndNotCarriedOut) {
             EXPECT_EQ(client.next_message().code, kPut);
             coap_forget_request(client, 0x1202);
         }
+    });
+}
+
+TEST(Session, ALateAnswerToARequestWithoutATokenHasNone) {
+    run([](Client& client, Scripted& peer) {
+        client.send(client.make(kConfirmable, kContent));
+        EXPECT_EQ(to_hex(peer.receive().substr(0, 2)), "4045");
     });
 }
 
