@@ -120,7 +120,7 @@ int unsent_answers(const CoapLayer& layer) {
 
 // `mark` is that of the datagram. Reading twice does no harm, and the values may be long.
 Status serve(CoapLayer& layer, NetworkAddress& peer, const Message& request, std::uint32_t mark) {
-    if (request.block1) {
+    if (request.block1 && (request.block1->has_more || request.block1->number != 0)) {
         AGENT_TRACE(ERROR, "Block1 NOT IMPLEMENTED\n");
         return {coap_kit::kNotImplemented, "NoBlock1Support"};
     }
@@ -146,6 +146,7 @@ Status serve(CoapLayer& layer, NetworkAddress& peer, const Message& request, std
         .code = coap_kit::kContent,
         .id = is_confirmable ? request.id : layer.next_id(),
         .token = request.token,
+        .block1 = request.block1,
     };
     coap_HandleRequest(layer, peer, request, &response);
     if (response.no_response) {
