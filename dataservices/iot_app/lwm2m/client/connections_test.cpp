@@ -44,6 +44,37 @@ TEST(Connections, AUriHasASchemeAHostAndAPort) {
     });
 }
 
+TEST(Connections, ANameServerMayTakeTwentySeconds) {
+    run([] {
+        const int names = ::socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK, 0);
+        sockaddr_in own{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}}, from{};
+        auto* const to_own = reinterpret_cast<sockaddr*>(&own);
+        auto* const to_from = reinterpret_cast<sockaddr*>(&from);
+        socklen_t size = sizeof own;
+        EXPECT_EQ(::bind(names, to_own, size), 0);
+        EXPECT_EQ(::getsockname(names, to_own, &size), 0);
+        script("set dns " + std::to_string(ntohs(own.sin_port)));
+        Scripted server;
+        start({.uri = "coap://server.test:" + std::to_string(scripted_port)});
+
+        std::string answer(512, 0);
+        ssize_t asked = -1;
+        const auto is_asked = [&] {
+            if (asked <= 0)
+                asked = ::recvfrom(names, answer.data(), answer.size(), 0, to_from, &size);
+            return asked > 0;
+        };
+        ASSERT_TRUE(within(10, is_asked));
+        sleep_s(20);
+        answer.resize(asked);
+        answer[2] = '\x81', answer[3] = '\x80', answer[7] = 1;
+        answer += "\xc0\x0c\0\1\0\1\0\0\0\x3c\0\4\x0a\0\2\2"sv;  // 10.0.2.2
+        ::sendto(names, answer.data(), answer.size(), 0, to_from, size);
+        EXPECT_EQ(server.receive(5).path, "/rd");
+        ::close(names);
+    });
+}
+
 TEST(Connections, OnlyNbIotOffersAChoiceOfTransports) {
     run([] {
         iotapp_pcx_nas_init();

@@ -73,7 +73,10 @@ int resolve(const netmgr_addr_info& call, const char* interface, std::uint16_t f
     LWM2M_LOG(HIGH, "Trying DNS resolve for host[%s] on iface[%s] using %s server\n", host,
               interface, version);
     dxi_ip_address found{family, 0, {}};
-    const int status = dns_resolve(host, &found, interface, servers);
+    const auto ask = [&] { return dns_resolve(host, &found, interface, servers); };
+    int status = ask();
+    // In deep coverage an answer takes up to twenty seconds. A module that sleeps would lose it.
+    if (status == dns::kTimeout) status = ask();
     if (status != 0) {
         LWM2M_LOG(ERROR, "DNS client resolution using %s server failed with status[%d]\n", version,
                   status);
