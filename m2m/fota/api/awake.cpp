@@ -1,5 +1,6 @@
 #include "m2m/fota/api/awake.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "dataservices/iot_app/psm/client/dxi_psm.h"
@@ -10,7 +11,7 @@ TRACE_SOURCE("m2mb_fota_api.c", TC_FOTA);
 
 namespace {
 
-constexpr int kChecksBeforeLeaving = 24;  // one comes every five seconds
+constexpr int kSecondsBetweenChecks = 5;
 
 struct {
     bool is_client = false;
@@ -21,7 +22,7 @@ struct {
 // A client that answers without ever voting keeps the module on.
 void on_status(psm_daemon_status* message) {
     if (message->status != kPsmHealthCheck) return;
-    if (fota::context.busy) g.checks_left = kChecksBeforeLeaving;
+    if (fota::context.busy) fota::stay_awake();
     if (g.checks_left-- > 0) {
         dxi_PSM_Client_Hc_Ack(message->client_id);
         return;
@@ -32,8 +33,8 @@ void on_status(psm_daemon_status* message) {
 
 }  // namespace
 
-void fota::stay_awake() {
-    g.checks_left = kChecksBeforeLeaving;
+void fota::stay_awake(int seconds) {
+    g.checks_left = std::max(g.checks_left, seconds / kSecondsBetweenChecks);
     if (std::exchange(g.is_client, true)) return;
     g.is_client = dxi_PSM_Client_Register(&g.id, on_status, nullptr) == 0;
     if (!g.is_client) TRACE(ERROR, "Power saving is not held off");

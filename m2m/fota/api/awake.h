@@ -3,8 +3,8 @@
 namespace fota {
 
 // Keeps the module from switching itself off to save power: as long as a download or a check runs,
-// and for two minutes after the last call. By then a package that has come is being checked, and
-// one that is to be installed has had its restart. A checked one may wait for days.
-void stay_awake();
+// and for `seconds` after each call. By the end of the usual ones a package that has come is being
+// checked, and one that is to be installed has had its restart. A checked one may wait for days.
+void stay_awake(int seconds = 120);
 
 }  // namespace fota

@@ -16,6 +16,7 @@ using namespace lwm2m;
 namespace {
 
 constexpr std::uint32_t kBootstrapTimeoutS = 180;
+constexpr int kRecentS = 5, kPatienceS = 30;  // since the server's last message
 
 bool has_waited(const Lwm2mCoreContext* context, std::int64_t seconds) {
     const std::uint64_t passed_ms =
@@ -50,8 +51,6 @@ void take_answer(Lwm2mCoreContext* context, int, const CoapAnswer& answer) {
     if (answer.code == kChanged) {
         AGENT_TRACE(LOG, "Waiting for bootstrap to finish\n");
         enter_now(context, kBootstrapPending);
-        // One that power saving cuts off begins anew at each start.
-        fota::stay_awake();
     } else {
         Lwm2mCore_SetBootstrapStatus(context, status_after_refusal(context));
     }
@@ -180,6 +179,9 @@ void Lwm2m_BootstrapProcess(Lwm2mCoreContext* context) {
             AGENT_TRACE(WARNING, "No response to client initiated bootstrap\n");
             return enter_now(context, status_after_refusal(context));
         case kBootstrapPending:
+            // One that power saving cuts off begins anew at each start. So does one that its server
+            // never finishes, and that is not to empty the battery.
+            if (!has_waited(context, kRecentS)) fota::stay_awake(kPatienceS);
             if (!has_waited(context, kBootstrapTimeoutS)) return;
             AGENT_TRACE(WARNING, "No bootstrap finished after %d seconds, retrying...",
                         kBootstrapTimeoutS);

@@ -41,8 +41,7 @@ TEST(AgentBootstrap, ASilentServerIsTriedAgainAfter180Seconds) {
     });
 }
 
-// A module that slept would end the process.
-TEST(AgentBootstrap, PowerSavingWaitsForASlowOne) {
+TEST(AgentBootstrap, PowerSavingWaitsForASlowOneButNotForOneThatNeverFinishes) {
     run([] {
         testing_m2mb::script("set psm 1");
         testing_psm::start_tasks();
@@ -51,13 +50,23 @@ TEST(AgentBootstrap, PowerSavingWaitsForASlowOne) {
         Agent agent;
         accept_request(network, agent);
         static std::int32_t voter;
+        static bool is_to_sleep = false;
         ASSERT_EQ(kPsmOk, psm_client_register(&voter, [](psm_daemon_status* message) {
                       if (message->status == kPsmHealthCheck) psm_client_health_check_ack(voter);
+                      if (message->status != kPsmReady) return;
+                      is_to_sleep = true;
+                      psm_cancel_power_save(voter);  // sleep would end the process
                   }));
         const psm_vote_times hours{0, 1, psm_in(36'000)};
         ASSERT_EQ(kPsmOk, psm_client_enter_power_save(voter, &hours));
-        agent.run_for(100'000);
-        EXPECT_EQ("204", agent.post("/bs"));
+        for (int instance = 1; instance < 4; ++instance) {
+            agent.run_for(20'000);
+            EXPECT_EQ("204", agent.write("/0/" + std::to_string(instance),
+                                         testing_lwm2m::tlv_resource(10, 100 + instance), kTlv));
+        }
+        EXPECT_FALSE(is_to_sleep);
+        agent.run_for(45'000);
+        EXPECT_TRUE(is_to_sleep);
     });
 }
 
