@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/kernel/start_thread.h"
+#include "dataservices/iot_app/lwm2m/engine/context.h"
 #include "m2m/at/lwm2m_client/host.h"
 
 using namespace lwm2m_client;
@@ -322,7 +323,7 @@ Request* keep_request(const lwm2m_info& message) {
     if (request == nullptr) return nullptr;
     // Higher than those before. Servers take one that is 2^23 or more higher for an old one.
     const std::uint32_t first = goes_on ? lwm2m_gettime() % (1 << 23) : 1;
-    *request = {requests, id, message, path_of_message(message), first};
+    *request = {requests, id, message, path_of_message(message), first, false};
     request->info.payload = nullptr;
     request->info.attributes = nullptr;
     return requests = request;
@@ -368,11 +369,28 @@ bool awaits_creation(std::uint16_t object_id) {
 }
 
 void tell_observations(std::uint16_t object_id, std::uint16_t instance_id) {
-    for (const Request& request : each(requests)) {
-        lwm2m_info info = request.info;
+    bool has_any = false;
+    for (Request& request : each(requests)) {
+        const lwm2m_info& info = request.info;
         const bool is_of_all = (info.obj_mask & LWM2M_URI_INSTANCE) == 0;
         if (!is_observation(request) || info.object_id != object_id) continue;
-        if (!is_of_all && info.instance_id != instance_id) continue;
+        request.is_due |= is_of_all || info.instance_id == instance_id;
+        has_any |= request.is_due;
+    }
+    if (!has_any) return;
+    constexpr std::uint8_t kAnyId[2] = {};
+    dxi_Net_LWM2M_Wakeup(host.handle, kAnyId, sizeof kAnyId);
+    tell_due_observations();
+}
+
+void tell_due_observations() {
+    {
+        const EngineLock lock;
+        if (!lwm2m_client_data.applications.is_device_active) return;
+    }
+    for (Request& request : each(requests)) {
+        if (!std::exchange(request.is_due, false)) continue;
+        lwm2m_info info = request.info;
         info.event = LWM2M_OBSERVE_GOES_ON;
         at_handler_lwm2m_cb(host.handle, &info, nullptr);
     }

@@ -225,6 +225,7 @@ int lwm2m_at_event_urc(const atfwd_payload& posted) {
     const bool is_acknowledgement = message->info.msg_type == LWM2M_MSG_ACKNOWLEDGEMENT;
     const int event = is_acknowledgement ? kAcknowledged : message->info.event;
     if (event == LWM2M_EVENT_FACTORY_RESET || event == LWM2M_EVENT_RESTART) end_application();
+    if (event == LWM2M_EVENT_AWAKE || event == LWM2M_EVENT_REGISTERED) tell_due_observations();
     if (!host.events.is_on) return 0;
     Text line = named(host.events, event, kEvents[event]);
     if (is_acknowledgement) line.add(", %d", message->info.coap_message_id);

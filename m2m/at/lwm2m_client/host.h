@@ -57,6 +57,7 @@ struct Request {
     lwm2m_info info;  // without its payload and attributes
     lwm2m_uri path;
     std::uint32_t notifications;
+    bool is_due;  // an observation that the host is to be told of once more
 };
 lwm2m_uri path_of_message(const lwm2m_info& message);
 Request* keep_request(const lwm2m_info& message);  // null without memory
@@ -65,7 +66,9 @@ std::optional<std::uint16_t> end_observation(const lwm2m_info& cancel);  // what
 void forget_requests();
 void note_created(std::uint16_t object_id, std::uint16_t instance_id);  // for a create's answer
 bool awaits_creation(std::uint16_t object_id);  // a server, of an instance that the host may choose
-void tell_observations(std::uint16_t object_id, std::uint16_t instance_id);  // once more
+// Once more, as soon as the client is awake: while it sleeps, it would refuse the answer.
+void tell_observations(std::uint16_t object_id, std::uint16_t instance_id);
+void tell_due_observations();
 int refuse_request(const Request& request, std::uint8_t code);
 
 int set_message_data(const char* name, const Parameters& given);

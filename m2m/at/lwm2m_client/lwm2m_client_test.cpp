@@ -291,6 +291,27 @@ TEST(HostCommands, AHostThatHasRestartedHearsWhoObservesItsObject) {
     });
 }
 
+// Its value would be refused until then, and it may have only this one.
+TEST(HostCommands, AHostThatRestartsWhileTheClientSleepsHearsOfObserversWhenItIsAwake) {
+    run_host([](Host& host, Manager& server) {
+        begin(host, server);
+        const std::string id = host.gets(server, "observe /3303/0/1").first;
+        const std::string value = "SETMSGDATA=" + id + R"(,"/3303/0/1",6,)";
+        host.does({value + "5", "SENDMSG=" + id + ",69"});
+        EXPECT_EQ(acknowledged(server), "2.05 #1 5");
+        host.does({"EVENT=1"});
+        sleep_s(3100);
+        EXPECT_TRUE(host.heard().ends_with("+M2MEVENT:11"));
+
+        host.does({"INIT", "REQ=1", "CREATEOBJ=3303,0"});
+        ASSERT_EQ(server.next(), "POST /rd/5a");
+        const std::string lines = host.heard();
+        EXPECT_TRUE(lines.ends_with("+M2MREQ:8, " + id + R"(,"/3303/0/1")")) << lines;
+        host.does({value + "6", "SENDMSG=" + id + ",69"});
+        EXPECT_EQ(acknowledged(server), "2.05 #2 6");
+    });
+}
+
 TEST(HostCommands, AHundredAnswersLeaveTheHeapAsItWas) {
     run_host([](Host& host, Manager& server) {
         begin(host, server);
