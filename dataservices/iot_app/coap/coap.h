@@ -38,6 +38,8 @@ int coap_shake_hands(coap_session_id session);
 // no token any more. Whether this one has been, for so long that the next message should ask for an
 // acknowledgement.
 bool coap_may_be_forgotten(coap_session_id session);
+// Whether a NAT may have given the client another port: without DTLS, after so many quiet seconds.
+bool coap_may_have_moved(coap_session_id session, std::uint32_t quiet_s);
 
 // The same peer from a new local address and any port. Open transactions are told, in this thread,
 // that they were given up.

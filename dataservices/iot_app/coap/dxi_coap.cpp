@@ -212,6 +212,13 @@ bool coap_may_be_forgotten(coap_session_id id) {
     return lwm2m_gettime() > session->connection.last_heard_s + kLongSilenceS;
 }
 
+bool coap_may_have_moved(coap_session_id id, std::uint32_t quiet_s) {
+    const Held session = find_session(id);
+    if (!session || !session->connection.target || session->connection.target->security)
+        return false;
+    return lwm2m_gettime() > session->connection.last_packet_s + std::uint64_t{quiet_s};
+}
+
 int coap_shake_hands(coap_session_id id) {
     return with_locked_session(id, [](Session& session) {
         if (!session.connection.target) return kFailed;

@@ -104,6 +104,23 @@ INSTANTIATE_TEST_SUITE_P(Observations, PlainServer,
                                                 }}),
                          testing::PrintToStringParamName());
 
+// The other server's values keep the client awake, while a NAT forgets this one's connection.
+TEST(Observations, AQuietServerHearsAnUpdateBeforeAValueAlsoBesideABusyOne) {
+    Manager busy;
+    run_managed(
+        [&](Manager& server) {
+            ASSERT_TRUE(busy.next(30).starts_with("POST /rd?"));
+            EXPECT_EQ(busy.ask("put /4/0/2?pmin=30&pmax=30"), "2.04");
+            EXPECT_TRUE(busy.ask("observe /4/0/2").starts_with("2.05 #1"));
+            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #1"));
+            for (int turn = 0; turn < 10; ++turn) EXPECT_TRUE(busy.next(40).starts_with("2.05"));
+            script("set cell 4711");
+            EXPECT_EQ(server.next(), "POST /rd/5a");
+            EXPECT_EQ(server.next(), "2.05 #2 4711");
+        },
+        {.config = "ACK_TIMEOUT=60;", .documents = second_server(busy.uri())});
+}
+
 TEST(Observations, ARefusedUpdateHoldsNoChangeBack) {
     run_managed([](Manager& server) {
         EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #1"));

@@ -307,6 +307,7 @@ class Look {
         if (lwm2m_client_data.is_asleep || server_.updated_for_notifications)
             return hold_until_updated();
         if (server_.status != STATE_REGISTERED) return;
+        note_silence(server_);
         if (server_.is_astray || begins_anew(server_)) return hold_until_updated();
         coap_message* const message = outbox.add(watcher_);
         if (message == nullptr) return;
@@ -423,6 +424,11 @@ void note_notification(lwm2m_watcher& watcher, const Reading& reading, coap_mess
     note_departure(watcher, message);
     remember(watcher, reading);
     watcher.sent_value = watcher.last_value;
+}
+
+void note_silence(lwm2m_server& server) {
+    if (is_registered(server) && server.is_connected() && server.ip_family != kNonIp)
+        server.is_astray |= coap_may_have_moved(server.session, cfg_info.ack_timeout);
 }
 
 bool knows_address(coap_session_id session) {

@@ -115,6 +115,10 @@ Periods periods_of(const lwm2m_observed& observed, const lwm2m_watcher& watcher)
 // it is lost, the watcher is due again.
 void note_notification(lwm2m_watcher& watcher, const Reading& reading, coap_message& message);
 
+// Another server may have kept the client awake while this one was quiet for so long that a client
+// without others sleeps. Then it has to hear an update first, too.
+void note_silence(lwm2m_server& server);
+
 // Whether that session's server knows from where the client speaks. Until it does, it may reset any
 // notification, and goes on observing all the same.
 bool knows_address(coap_session_id session);

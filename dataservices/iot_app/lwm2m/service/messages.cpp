@@ -181,6 +181,7 @@ bool may_read(lwm2m_server& server, const lwm2m_app_data& data) {
 
 // It would take a notification for a stranger's, and end the observation.
 bool has_to_hear_update(lwm2m_server& server) {
+    note_silence(server);
     if (!server.is_astray || !may_know_client(server) || !server.is_connected() ||
         !has_address(context(), &server)) {
         return false;
