@@ -108,6 +108,8 @@ int open(const Parameters& given) {
         s = dxi_socket(sock::kInet, protocol == ssl::kDtls ? sock::kDatagram : sock::kStream, 0);
         if (dxi_connect(s, &address, sizeof address) != 0) return ssl::kFailed;
     }
+    constexpr dxi_timeval kSilence{30, 0};  // a command that waits for ever keeps its port
+    dxi_setsockopt(s, sock::kSocketLevel, sock::kReceiveTimeout, &kSilence, sizeof kSilence);
     connection = dxi_Net_SSL_Con_New(object, protocol);
     return dxi_Net_SSL_Fd_Set(connection, s);
 }
