@@ -446,7 +446,7 @@ TEST(Sleep, TheNextLifeBeginsAtTheAlarmAndNeedsNoModem) {
     EXPECT_EQ(file(folder, "psm_nv_backup.txt"),
               "PSM_ENABLED=1\nPSM_THRESHOLD=60\nPSM_OOS_DURATION=120\nPSM_RANDOMIZATION_WINDOW=0\n"
               "PSM_PERIODIC_TAU_TIMER=0\nPSM_PERIODIC_TAU_RCVD_TIME=0\nPSM_APP_ACTIVE_TIME=0\n"
-              "PSM_BOOTUP_DELAY=-1\nPSM_MODEM_CAP_VERSION=1\n");
+              "PSM_BOOTUP_DELAY=-1\nPSM_MODEM_CAP_VERSION=1\nPSM_JOINED=1\n");
 
     testing_psm::put(folder, "server_config", "HIBERNATION_THRESHOLD=700");
     EXPECT_EQ(life(folder, "down dms",
@@ -458,6 +458,22 @@ TEST(Sleep, TheNextLifeBeginsAtTheAlarmAndNeedsNoModem) {
               "at-2987,by-4,boot-200 0:7 0:2 0:4 hibernation 587000");
     EXPECT_EQ(file(folder, "modem_flag"), std::string("0\0", 2));
     EXPECT_EQ(life(folder, "", tell_start), "at-3585,by-4,boot-100");
+}
+
+// An application may be set to start up to a minute late, and the module wakes for it, too.
+TEST(Sleep, WhoWasThereBeforeMayJoinLate) {
+    const testing_flash::Folder folder;
+    const auto second_joins_after = [&](std::uint32_t seconds) {
+        return life(folder, "set psm 1", [=] {
+            vote(join(), seconds == 0 ? 30 : 0, 3000);
+            if (seconds != 0) sleep_ms(seconds * 1000);
+            vote(join(), 0, 600);
+        });
+    };
+    EXPECT_EQ(second_joins_after(0), "0:6 0:2 1:6 1:2 0:2 1:4 0:4 modem 570 off 556");
+    EXPECT_EQ(second_joins_after(60), "0:6 1:6 1:2 0:2 1:4 0:4 modem 600 off 586");
+    EXPECT_EQ(second_joins_after(200), "0:6 0:2 0:4 modem 2910 off 2896") << "it may be no more";
+    EXPECT_EQ(second_joins_after(60), "0:6 0:2 0:4 modem 3000 off 2986");
 }
 
 void set_alarm(std::uint16_t minutes) {

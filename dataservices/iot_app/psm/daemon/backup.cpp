@@ -27,6 +27,7 @@ constexpr struct {
     {"PSM_APP_ACTIVE_TIME", &ModemSettings::active_s},
     {"PSM_BOOTUP_DELAY", &ModemSettings::boot_s, kUnknown},
     {"PSM_MODEM_CAP_VERSION", &ModemSettings::version, kUnknown},
+    {"PSM_JOINED", &ModemSettings::joined},
 };
 
 }  // namespace

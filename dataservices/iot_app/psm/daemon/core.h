@@ -67,6 +67,8 @@ struct psm_core_state {
     psm::Config config;
     bool uses_inactivity_timer = false;
     std::int32_t randomisation_s = 0;
+    std::uint32_t start = 0;       // on the real-time clock
+    bool awaits_somebody = false;  // so the last decision was to stay on
     DalDeviceHandle* pins = nullptr;
     ULogHandle ulog = nullptr;
     // The first runs until the modem is to be asked, the last until the power goes.

@@ -75,6 +75,11 @@ void note_modem_need() {
     efs_put("/ril/psm/modem_flag", flag, sizeof flag, kEfsCreate, 0666);
 }
 
+void note_who_joined() {
+    psm::modem_settings.joined = psm_list_count_joined();
+    psm_pcx_backup_configuration_info();
+}
+
 // False: nothing would switch the module on again.
 bool arrange_waking(std::uint32_t seconds) {
     // One that was not asked, or whose answer was lost, has no alarm.
@@ -103,6 +108,7 @@ void switch_off() {
 bool psm_core_shutdown_device(std::uint32_t seconds) {
     const psm::Call call;
     note_modem_need();
+    note_who_joined();
     PSM_LOG("Shutting down device");
     const bool hibernates = std::int64_t{seconds} <= psm_core.config.hibernation_threshold_s;
     if (!hibernates && !arrange_waking(seconds)) return false;

@@ -121,6 +121,7 @@ void psm_core_handle_client_health_check_request(const Event& event) {
 void psm_core_handle_server_health_check_request(const Event&) {
     std::uint64_t pause_ms = kHealthCheckMs;
     if (psm_pcx_is_psm_supported()) {
+        if (psm_core.awaits_somebody && !psm_list_lacks_somebody()) decide();
         if (psm_list_handle_healthcheck() != 0 && decide()) {
             // The module is about to sleep. A client or the modem may still prevent it; then the
             // silent ones need another vote as soon as this one has expired.

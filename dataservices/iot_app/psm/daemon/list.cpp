@@ -198,10 +198,28 @@ int psm_list_check_all_clients_ready() {
         PSM_LOG("No clients registered... No need to enter PSM mode");
         return call.ends(-1);
     }
+    psm_core.awaits_somebody = psm_list_lacks_somebody();
+    if (psm_core.awaits_somebody) {
+        PSM_LOG("Somebody has yet to join");
+        return call.ends(-1);
+    }
     const auto undecided = std::ranges::find(entries(), false, &Entry::is_voted);
     if (undecided == entries().end()) return call.ends(0);
     PSM_LOG("client_fd - %d is not yet ready to enter PSM mode", undecided->id);
     return call.ends(-1);
+}
+
+std::uint32_t psm_list_count_joined() {
+    return std::ranges::count_if(entries(), [](const Entry& entry) {
+        return entry.is_client() || entry.id == kPsmAbsentVoter;
+    });
+}
+
+bool psm_list_lacks_somebody() {
+    constexpr std::uint32_t kPatienceSeconds = 90;
+    return psm_list_get_number_of_clients() != 0 &&
+           psm_list_count_joined() < psm::modem_settings.joined.value_or(0) &&
+           psm::now() - psm_core.start < kPatienceSeconds;
 }
 
 // A vote for no time is none: it would never expire, and bar every later one.

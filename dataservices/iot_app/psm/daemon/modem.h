@@ -9,13 +9,15 @@
 
 namespace psm {
 
-// What the modem has said, in this life or in one before.
+// What the modem has said, in this life or in one before; and how many had joined by the last
+// sleep.
 struct ModemSettings {
     using Value = std::optional<std::uint32_t>;
     Value enabled, threshold_s, out_of_service_s, window_s;
     Value periodic_s, periodic_received;
     Value active_s;  // as it was last sent
     Value boot_s, version;
+    Value joined;
 };
 inline ModemSettings modem_settings;
 

@@ -85,6 +85,7 @@ void psm_core_gpio_init() {
 
 void psm_core_init() {
     const psm::Call call;
+    psm_core.start = psm::now();
     psm_core_read_config_file();
     psm_core_gpio_init();
     efs_mkdir("/ril", 0777);
