@@ -555,13 +555,17 @@ TEST(Registration, ADamagedStatusFileMeansANewRegistration) {
         const std::pair<std::string, const char*> cases[] = {
             {"\1", "Unabled to read count"},
             {tainted, "regstatus cfg file is tainted"},
-            {"\xFF\xFF\xFF\x7F" + good.substr(4, 100), "regstatus cfg while updating"},
+            {"\xFF\xFF\xFF\x7F" + good.substr(4, 100), "m2m_regstatus is damaged"},
         };
         for (const auto& [file, line] : cases) {
             put(lwm2m_client::kStatusFile, file);
             lwm2m_client::raise(LWM2M_RESTART_IND);
             EXPECT_EQ(server.serve(10).path, "/rd") << line;
             EXPECT_TRUE(has_logged(line)) << line;
+            const auto is_whole = [&] {
+                return content(lwm2m_client::kStatusFile).size() == good.size();
+            };
+            EXPECT_TRUE(within(5, is_whole)) << "the next start would register anew, too";
         }
     });
 }

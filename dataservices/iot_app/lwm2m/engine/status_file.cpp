@@ -208,16 +208,18 @@ Content read_content() {
         return {};
     }
     if (file.is_open()) read_count(file, &content.count);
-    if (holds(file, content.count)) {
-        content.bytes.reset(
-            static_cast<std::uint8_t*>(heap::calloc(1, content.whole().size() + kEntrySize)));
-        if (!content.bytes) {
-            LWM2M_LOG(ERROR, "Failed to update regstatus\n");
-            return {};
-        }
-        const auto entries = content.whole().subspan(kCountSize);
-        if (entries.empty() || file.read(entries) == File::Read::kWhole) return content;
+    if (!holds(file, content.count)) {
+        LWM2M_LOG(ERROR, "m2m_regstatus is damaged, and begins anew\n");
+        content.count = 0;
     }
+    content.bytes.reset(
+        static_cast<std::uint8_t*>(heap::calloc(1, content.whole().size() + kEntrySize)));
+    if (!content.bytes) {
+        LWM2M_LOG(ERROR, "Failed to update regstatus\n");
+        return {};
+    }
+    const auto entries = content.whole().subspan(kCountSize);
+    if (entries.empty() || file.read(entries) == File::Read::kWhole) return content;
     LWM2M_LOG(ERROR, "Failed to read regstatus cfg while updating\n");
     return {};
 }
