@@ -422,6 +422,24 @@ INSTANTIATE_TEST_SUITE_P(
                     Wake{"NoSaving", "set psm 0", true, "", "(none)"}),
     testing::PrintToStringParamName());
 
+TEST(AgentPowerSaving, AWakingLeavesTheHostsDisableAlone) {
+    run([](Peer& server) {
+        script("set psm 1");
+        const std::string folder = hw::flash_folder();
+        testing_host::write_file(folder + "/woken", "0");
+        hw::flash_folder(folder);
+        sys_m_init();
+        provision(kAgentBrn);
+        put("lwm2m_enabled", "1,0,5,5");
+        testing_agent::Task().run(lwm2m_m2m_main);
+        script("fail dms 96 3");  // so that the agent asks again, after some seconds
+        while (ask("#LWM2MENA=0", 100) == "3") continue;  // it takes no requests yet
+        server.serve(10);
+        unasked();
+        EXPECT_EQ("#LWM2MENA: 0|OK", ask("#LWM2MENA?"));
+    });
+}
+
 // ---- Described objects
 
 TEST(AgentObjects, AreThoseThatTheListNames) {

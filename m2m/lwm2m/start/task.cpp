@@ -190,9 +190,15 @@ class Agent {
         brant_lwm2m_utils_apnclass2cid(config_.apn_class, &cid);
         setTaskLwm2mCid(nullptr, cid);
         setTaskLwm2mCidNotify(nullptr, 1);  // no event comes for a context that is up already
+        // It asks the modem. What the host says meanwhile must not be undone behind its back.
+        const auto settings = is_brant_ ? settings_before_sleep() : std::nullopt;
         if (brant_lwm2m_state_machine_init(client_, !is_brant_) != 0 ||
             brant_lwm2m_primitive_queue_init(config_.agent_id) != 0) {
             return;
+        }
+        if (settings) {
+            post(config_.agent_id, kEnableReq, EnableRequest{Asker::kNobody, *settings},
+                 "Error sending enable request. HEAP ERR", "Error sending enable request");
         }
         lwm2m_sms_take_unread();
         if (is_brant_ && !wait_for_enable()) return;
@@ -222,10 +228,6 @@ class Agent {
         auto* events = static_cast<M2MB_OS_EV_T*>(getTaskLwm2mHandle(nullptr, kWakeSlot));
         AGENT_TRACE(LOG, "Waiting for primitive! evtHndl=0x%X mask=0x%X", word(events),
                     unsigned{kMask});
-        if (const auto settings = settings_before_sleep()) {
-            post(config_.agent_id, kEnableReq, EnableRequest{Asker::kNobody, *settings},
-                 "Error sending enable request. HEAP ERR", "Error sending enable request");
-        }
         std::uint32_t bits = 0;
         while (!brant_lwm2m_sm_may_run()) {
             if (getTaskLwm2mRequiredAction(nullptr) == kTerminate) return false;
