@@ -3,6 +3,7 @@
 
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/iot_app/lwm2m/engine/observe.h"
+#include "platform/flash/power_cut.h"
 
 namespace {
 
@@ -482,6 +483,19 @@ TEST(Observations, OutlastARestartInTheirFile) {
             EXPECT_EQ(server.next(), "POST /rd/5a") << "from where it speaks now";
             EXPECT_EQ(server.next(300), "2.05 #2 0xc10507");
             EXPECT_EQ(content(kObservationFile).size(), 96u);
+        },
+        kWakeful);
+}
+
+TEST(Observations, OnAFullFlashTheNextStartRegistersAnewSoThatServersObserveAgain) {
+    run_managed(
+        [](Manager& server) {
+            flash::fill_disk_at(1);
+            for (int lives = 0; lives < 2; ++lives) {
+                EXPECT_TRUE(server.ask("observe /1/0/5").starts_with("2.05 #"));
+                lwm2m_client::raise(LWM2M_RESTART_IND);
+                EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+            }
         },
         kWakeful);
 }

@@ -33,6 +33,11 @@ bool replace_file(const char* path, std::span<const std::uint8_t> content) {
     return efs_put(path, bytes, content.size(), kEfsCreate | kEfsDirectories, kFileMode) == 0;
 }
 
+bool replace_observers(const char* path, std::span<const std::uint8_t> content) {
+    return replace_file(path, content) ||
+           (efs_unlink(kStatusFile) == 0 && replace_file(path, content));
+}
+
 File::File(const char* path, std::uint32_t efs_flags)
     : descriptor_(efs_open(path, efs_flags, kFileMode)) {
     if (is_open() || (efs_flags & kEfsCreate) == 0) return;

@@ -19,6 +19,9 @@ void make_folder();  // "/datatx/lwm2m"
 bool file_exists(const char* path);
 // In one step, so that a power cut leaves the old content or the new.
 [[nodiscard]] bool replace_file(const char* path, std::span<const std::uint8_t> content);
+// For a file that tells who observes. On a full flash the registrations make room for it: servers
+// observe anew behind those of the next start, but never within one that has outlasted it.
+[[nodiscard]] bool replace_observers(const char* path, std::span<const std::uint8_t> content);
 
 // Closes itself.
 class File {

@@ -165,7 +165,7 @@ int observe_store_persistent(lwm2m_context* context) {
     auto& stored = context->stored_observations;
     if (stored.is_known && std::ranges::equal(out.written(), std::span(stored.bytes, stored.size)))
         return 0;
-    if (!replace_file(kObservationFile, out.written())) return fail_to_store(*context);
+    if (!replace_observers(kObservationFile, out.written())) return fail_to_store(*context);
     lwm2m_free(std::exchange(stored, {true, bytes.release(), size}).bytes);
     return 0;
 }

@@ -133,7 +133,7 @@ void save() {
     for (const Watcher& watcher : each(watchers)) {
         if (!is_replaced(watcher)) write_record(out, watcher.request);
     }
-    if (!replace_file(kApplicationWatchersFile, out.written()))
+    if (!replace_observers(kApplicationWatchersFile, out.written()))
         SERVICE_LOG(ERROR, "Failed to persist the observations of application objects");
 }
 
