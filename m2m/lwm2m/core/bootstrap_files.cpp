@@ -275,17 +275,22 @@ int Lwm2mCore_ParseBootstrapUrlList(Lwm2mCoreContext* context, const char* text,
     return 0;
 }
 
-bool Lwm2mCore_HasFailedAtStarts(Lwm2mCoreContext* context, int limit) {
-    if (context == nullptr || std::exchange(context->is_start_counted, true)) return false;
+std::int64_t Lwm2mCore_CountFailedStart(Lwm2mCoreContext* context) {
+    if (context == nullptr) return 0;
+    if (context->failed_starts != 0) return context->failed_starts;
     const std::string path = failed_starts_path(context);
     const FileContent file = read_whole_file(path.c_str());
-    const std::int64_t before = file ? whole_number(file.text()).value_or(0) : 0;
-    if (before >= limit) return true;
-    const std::string text = std::to_string(before + 1);
+    context->failed_starts = 1 + (file ? whole_number(file.text()).value_or(0) : 0);
+    const std::string text = std::to_string(context->failed_starts);
     if (!replace_file(path.c_str(), text.data(), text.size())) {
         AGENT_TRACE(ERROR, "This failed start is not counted");
     }
-    return before + 1 >= limit;
+    return context->failed_starts;
+}
+
+bool Lwm2mCore_HasFailedAtStarts(Lwm2mCoreContext* context, int limit) {
+    if (context == nullptr || std::exchange(context->has_judged_starts, true)) return false;
+    return Lwm2mCore_CountFailedStart(context) >= limit;
 }
 
 void Lwm2mCore_ForgetFailedStarts(const Lwm2mCoreContext* context) {

@@ -98,8 +98,10 @@ int Lwm2mCore_ReadBootstrapSecretKey(char (&key)[96], const char* directory);
 int Lwm2mCore_ParseBootstrapUrlList(Lwm2mCoreContext* context, const char* text,
                                     std::size_t length);
 
-// To be asked when no server takes the registration, for a module that soon sleeps again. Counts
-// the starts at which that happens, each once; true when this is the `limit`th in a row.
+// For a module that soon sleeps again, when no server takes the registration: how many starts in a
+// row that has happened at. Counts each start once.
+std::int64_t Lwm2mCore_CountFailedStart(Lwm2mCoreContext* context);
+// True once in a start, when it is at least the `limit`th.
 bool Lwm2mCore_HasFailedAtStarts(Lwm2mCoreContext* context, int limit);
 void Lwm2mCore_ForgetFailedStarts(const Lwm2mCoreContext* context);
 

@@ -41,6 +41,27 @@ TEST(AgentBootstrap, ASilentServerIsTriedAgainAfter180Seconds) {
     });
 }
 
+// An application that is done.
+class Sleepy {
+  public:
+    Sleepy() {
+        is_to_sleep = false;
+        EXPECT_EQ(kPsmOk, psm_client_register(&voter_, [](psm_daemon_status* message) {
+                      if (message->status == kPsmHealthCheck) psm_client_health_check_ack(voter_);
+                      if (message->status != kPsmReady) return;
+                      is_to_sleep = true;
+                      psm_cancel_power_save(voter_);  // sleep would end the process
+                  }));
+        const psm_vote_times hours{0, 1, psm_in(36'000)};
+        EXPECT_EQ(kPsmOk, psm_client_enter_power_save(voter_, &hours));
+    }
+
+    static inline bool is_to_sleep;
+
+  private:
+    static inline std::int32_t voter_;
+};
+
 TEST(AgentBootstrap, PowerSavingWaitsForASlowOneButNotForOneThatNeverFinishes) {
     run([] {
         testing_m2mb::script("set psm 1");
@@ -49,24 +70,56 @@ TEST(AgentBootstrap, PowerSavingWaitsForASlowOneButNotForOneThatNeverFinishes) {
         Network network;
         Agent agent;
         accept_request(network, agent);
-        static std::int32_t voter;
-        static bool is_to_sleep = false;
-        ASSERT_EQ(kPsmOk, psm_client_register(&voter, [](psm_daemon_status* message) {
-                      if (message->status == kPsmHealthCheck) psm_client_health_check_ack(voter);
-                      if (message->status != kPsmReady) return;
-                      is_to_sleep = true;
-                      psm_cancel_power_save(voter);  // sleep would end the process
-                  }));
-        const psm_vote_times hours{0, 1, psm_in(36'000)};
-        ASSERT_EQ(kPsmOk, psm_client_enter_power_save(voter, &hours));
+        const Sleepy application;
         for (int instance = 1; instance < 4; ++instance) {
             agent.run_for(20'000);
             EXPECT_EQ("204", agent.write("/0/" + std::to_string(instance),
                                          testing_lwm2m::tlv_resource(10, 100 + instance), kTlv));
         }
-        EXPECT_FALSE(is_to_sleep);
+        EXPECT_FALSE(application.is_to_sleep);
         agent.run_for(45'000);
-        EXPECT_TRUE(is_to_sleep);
+        EXPECT_TRUE(application.is_to_sleep);
+    });
+}
+
+// Its server has gone, and only the bootstrap server knows the new one.
+class ShortStarts : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(AgentBootstrap, ShortStarts, testing::Values(3, 4));
+
+TEST_P(ShortStarts, LeadToTheBootstrapServerAtEachFifthThatFindsNoOther) {
+    run([] {
+        const bool is_fifth = GetParam() == 4;
+        testing_m2mb::script("set psm 1");
+        testing_psm::start_tasks();
+        put_bootstrap_account();
+        Network network;
+        {
+            using testing_lwm2m::tlv_resource;
+            Agent agent;
+            accept_request(network, agent);
+            const std::string account =
+                tlv_resource(0, "coap://10.0.2.2:5683") + tlv_resource(10, 101);
+            EXPECT_EQ("204", agent.write("/0/1", account, kTlv));
+            EXPECT_EQ("204",
+                      agent.write("/1/1", tlv_resource(0, 101) + tlv_resource(1, 300), kTlv));
+            EXPECT_EQ("204", agent.post("/bs"));
+            EXPECT_EQ("rd", network.await(agent).path());
+            agent.run_for(40'000);  // so long the bootstrap keeps the module on
+        }
+        testing_lwm2m::put(testing_lwm2m::directory_of(kAgentAtt) + "failed_starts",
+                           std::to_string(GetParam()));
+        network.heard.clear();
+        const Agent agent;
+        EXPECT_EQ("rd", network.await(agent).path());
+        agent.run_for(4000);
+        const Sleepy application;
+        agent.run_for(20'000);
+        EXPECT_EQ(!is_fifth, application.is_to_sleep);
+        if (!is_fifth) return;
+        agent.run_for(10'000);
+        while (network.heard.size() > 1) network.take();
+        EXPECT_EQ("bs", network.take().path());
+        EXPECT_FALSE(application.is_to_sleep);
     });
 }
 

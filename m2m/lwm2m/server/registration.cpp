@@ -1,6 +1,7 @@
 // What is due for each server, by its state and the time since its last request.
 #include <algorithm>
 
+#include "m2m/fota/api/awake.h"
 #include "m2m/lwm2m/server/requests.h"
 #include "m2m/lwm2m/server/server.h"
 #include "m2m/lwm2m/services/urc.h"
@@ -15,6 +16,7 @@ namespace {
 using Milliseconds = std::int64_t;
 
 constexpr Milliseconds kShortestRetryWaitMs = 60'000, kLongestRetryWaitMs = 3'600'000;
+constexpr Milliseconds kPromptAnswerMs = 3'000;
 constexpr Milliseconds kDeregisterTimeoutMs = 10'000;
 constexpr Milliseconds kUpdateTimeoutMs = 60'000, kLongestUpdatePauseMs = 600'000;
 constexpr Milliseconds kLastMinutesMs = 300'000;  // of a lifetime
@@ -82,6 +84,17 @@ bool Lwm2m_PrepareToSendEvent(Server& server, Milliseconds left_ms) {
     server.is_event_announced = true;
     if (event == kUpdateDueEvent) server.is_update_required = true;
     return true;
+}
+
+// A module that sleeps again before an attempt has failed would never get as far as its bootstrap
+// server. Each fifth start in a row without a registration lasts that long.
+void stay_awake_for_bootstrap(Lwm2mCoreContext* context) {
+    constexpr int kStarts = 5, kPatienceS = 30;
+    if (context->status == kTryExistingServers &&
+        Lwm2mSecurity_FindAccount(context, kBootstrapServerId) != nullptr &&
+        Lwm2mCore_CountFailedStart(context) % kStarts == 0) {
+        fota::stay_awake(kPatienceS);
+    }
 }
 
 // One server's turn.
@@ -163,6 +176,7 @@ class Step {
     }
 
     void await_registration() {
+        if (elapsed_ >= kPromptAnswerMs) stay_awake_for_bootstrap(context_);
         if (elapsed_ < attempt_timeout()) return;
         AGENT_TRACE(WARNING, "Registration attempt to SSHID %d timed out.",
                     server_.short_server_id);
