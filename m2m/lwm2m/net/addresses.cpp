@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/kernel/start_thread.h"
+#include "dataservices/netservice/dns/dxi_dns.h"
 #include "dataservices/netservice/socket/endpoint.h"
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/base/secrets.h"
@@ -127,23 +128,21 @@ struct Lookup {
     std::uint8_t four[4], six[16];
 } g_lookups[kLookups];
 
-template <std::size_t kSize>
-bool look_up(const Lookup& lookup, M2MB_SOCKET_FAMILY family, std::uint8_t (&out)[kSize]) {
-    M2MB_SOCKET_HOSTENT_T entry, *found = nullptr;
-    alignas(void*) char buffer[kHostSize + 32];
-    int error = 0;
-    m2mb_socket_bsd_get_host_by_name_2_r_cid(lookup.name, family, &entry, buffer, sizeof buffer,
-                                             &found, &error, lookup.cid);
-    if (found == nullptr || found->length != kSize) return false;
-    std::memcpy(out, found->addresses[0], kSize);
-    return true;
+bool look_up(const Lookup& lookup, sock::Family family, std::span<std::uint8_t> out) {
+    dxi_ip_address found{family, 0, {}};
+    const auto ask = [&] { return m2mb_socket_find_address(lookup.name, lookup.cid, found); };
+    int result = ask();
+    // In deep coverage an answer takes up to twenty seconds. A module that sleeps would lose it.
+    if (result == dns::kTimeout) result = ask();
+    if (result == 0) std::memcpy(out.data(), found.address, out.size());
+    return result == 0;
 }
 
 void look_up_name(void* argument) {
     Lookup& lookup = *static_cast<Lookup*>(argument);
-    if (look_up(lookup, M2MB_SOCKET_INET, lookup.four)) {
+    if (look_up(lookup, sock::kInet, lookup.four)) {
         lookup.family = kIpv4;
-    } else if (look_up(lookup, M2MB_SOCKET_INET6, lookup.six)) {
+    } else if (look_up(lookup, sock::kInet6, lookup.six)) {
         lookup.family = kIpv6;
     }
     lookup.done_ms = Lwm2mCore_GetTickCountMs();

@@ -241,6 +241,20 @@ TEST(AgentLoop, ASilentNameServerHoldsUpNeitherTheHostNorAnotherServer) {
     });
 }
 
+TEST(AgentLoop, ANameServerMayBeSilentForAQuarterOfAMinute) {
+    run([](Peer& server) {
+        provision(kAgentBrn);
+        testing_lwm2m::put_default(kAgentBrn, "0_1",
+                                   "0_0=coap://slow.test\r\n1_0=0\r\n2_0=3\r\n10_0=101\r\n");
+        server.knows_names = false;
+        start();
+        ASSERT_EQ("OK", ask("#LWM2MENA=1"));
+        EXPECT_EQ("", server.serve(14));
+        server.knows_names = true;
+        EXPECT_EQ("POST rd", server.serve(5));
+    });
+}
+
 TEST(AgentLoop, ADisabledAgentLeavesTheHostsCallAlone) {
     run([](Peer& server) {
         provision(kAgentBrn);
