@@ -36,7 +36,7 @@ bool choose_token(coap_message& message, const coap_send_parameters& parameters,
                coap_set_token(&message, parameters.token, length) != 0;
     }
     // A response without a token answers a request that had none.
-    if (is_confirmable && !has_own && message.code <= kDelete) {
+    if (is_confirmable && !has_own && is_request(message.code)) {
         std::uint8_t made[kLongestToken] = {};
         ByteWriter out(made);
         out.le16(message.id);

@@ -247,6 +247,15 @@ TEST(Session, ALateAnswerToARequestWithoutATokenHasNone) {
     });
 }
 
+// Without one, late answers to two of them could not be told apart.
+TEST(Session, ARequestOfALaterMethodHasATokenToo) {
+    run([](Client& client, Scripted& peer) {
+        constexpr Code kFetch{5};
+        client.send(client.make(kConfirmable, kFetch));
+        EXPECT_EQ(to_hex(peer.receive().substr(0, 2)), "4405");
+    });
+}
+
 TEST(Session, TokensAndRefusalsOfASend) {
     run([](Client& client, Scripted& peer) {
         const auto* const given = reinterpret_cast<const std::uint8_t*>("abcdefghij");
