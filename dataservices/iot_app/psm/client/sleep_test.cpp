@@ -476,6 +476,25 @@ TEST(Sleep, WhoWasThereBeforeMayJoinLate) {
     EXPECT_EQ(second_joins_after(60), "0:6 0:2 0:4 modem 3000 off 2986");
 }
 
+// The silent one's vote pauses the health check for two hours.
+TEST(Sleep, WhoLeavesBesideASilentOneKeepsItOnForAMomentOnly) {
+    const testing_flash::Folder folder;
+    const auto third_leaves_after = [&](std::uint32_t seconds) {
+        return life(folder, "set psm 1\nset psm_threshold 3600", [=] {
+            answers_checks = false;
+            join();
+            vote(join(), 60, 9000);
+            vote(join(), 0, 9000);
+            sleep_ms(seconds * 1000);
+            psm_client_unregister(2);
+            sleep_ms(60'000);
+        });
+    };
+    EXPECT_EQ(third_leaves_after(70), "0:6 1:6 2:6 2:2 1:2 0:2 2:4 1:4 0:4 modem 7160 off 3587");
+    EXPECT_EQ(third_leaves_after(45),
+              "0:6 1:6 2:6 2:2 1:2 0:2 1:2 0:2 1:4 0:4 modem 7200 off 3587");
+}
+
 void set_alarm(std::uint16_t minutes) {
     pm_rtc_julian record;
     pm_rtc_rw_in_mode(kRtc24Hours, kRtcRead, &record);

@@ -32,6 +32,8 @@ struct Config {
     bool suppresses_usb = true;
 };
 
+inline constexpr std::uint32_t kHealthCheckMs = 10'000;
+
 enum class State : std::uint8_t { kIdle = 0, kModemReady = 1, kRejected = 2, kEntered = 4 };
 
 enum Event : std::uint32_t {

@@ -10,7 +10,7 @@ namespace {
 
 using Event = psm_core_event;
 
-constexpr std::uint32_t kHealthCheckMs = 10'000;
+using psm::kHealthCheckMs;
 
 void tell(std::int32_t client, psm_status status, psm_reason reason = kPsmNoReason,
           const char* function = __builtin_FUNCTION()) {
@@ -121,12 +121,12 @@ void psm_core_handle_client_health_check_request(const Event& event) {
 void psm_core_handle_server_health_check_request(const Event&) {
     std::uint64_t pause_ms = kHealthCheckMs;
     if (psm_pcx_is_psm_supported()) {
-        if (psm_core.awaits_somebody && !psm_list_lacks_somebody()) decide();
         if (psm_list_handle_healthcheck() != 0 && decide()) {
             // The module is about to sleep. A client or the modem may still prevent it; then the
             // silent ones need another vote as soon as this one has expired.
             pause_ms = std::uint64_t{1000} * psm_pcx_get_oos_duration();
         } else {
+            if (psm_core.awaits_somebody && !psm_list_lacks_somebody()) decide();
             psm_list_reset_healthcheck_flag();
         }
     }

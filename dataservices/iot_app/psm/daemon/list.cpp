@@ -201,6 +201,7 @@ int psm_list_check_all_clients_ready() {
     psm_core.awaits_somebody = psm_list_lacks_somebody();
     if (psm_core.awaits_somebody) {
         PSM_LOG("Somebody has yet to join");
+        psm_os_timer_restart(&psm_core.health_timer, psm::kHealthCheckMs);  // which ends the wait
         return call.ends(-1);
     }
     const auto undecided = std::ranges::find(entries(), false, &Entry::is_voted);
