@@ -66,6 +66,7 @@ void apn_conn_set_defaults(Profile& profile) {
     std::strcpy(profile.schedule, "10,60,600,3600,86400");
     profile.is_enabled = true;
     profile.authentication = kNoAuthentication;
+    profile.pdn_type = kPdnIpv4;
     profile.vendor_link = kNoLink;
 }
 
@@ -440,6 +441,14 @@ void clean_apn_conn_object(lwm2m_object* object) {
     while (object != nullptr && object->instances != nullptr) {
         destroy(object->take<Profile>(object->instances->id));
     }
+}
+
+void apn::take_dialled_type(Profile& profile, std::uint8_t family) {
+    const bool has_ip = family != kNonIp;
+    if (!profile.is_apn_written || (profile.written & kApnPdnType) != 0) return;
+    if (has_ip == (profile.pdn_type != kPdnNonIp)) return;
+    profile.pdn_type = has_ip ? kPdnIpv4 : kPdnNonIp;
+    if (schedule_modem_change(profile)) (void)store_apn_conn_persistent_info(profile, true);
 }
 
 int apn_conn_profile_action(std::uint32_t link, apn_profile_params* out) {

@@ -63,6 +63,9 @@ std::uint8_t modem_authentication(const Profile& profile);
 void cancel_modem_change(const Profile& profile);
 void refresh_enable_status(Profile& profile);
 
+// Many servers write no PDN type. The modem's profile has IP then, unless the client dials without.
+void take_dialled_type(Profile& profile, std::uint8_t family);
+
 void refresh_totals(Profile& profile);  // they stay as they are when a call cannot tell
 
 }  // namespace lwm2m_client::apn

@@ -169,6 +169,7 @@ void on_register(const lwm2m_object& object, dss_handle handle, std::uint16_t id
         LWM2M_LOG(ERROR, "DXI_Instance id %d not found ", id);
     } else if (is_call_family(family)) {
         add_call(*profile, handle, family);
+        take_dialled_type(*profile, family);
     } else {
         LWM2M_LOG(ERROR, "Dual IP family specified.");
     }

@@ -68,7 +68,7 @@ TEST(ApnProfile, ReachesTheModemAndKeepsItsSecretOutOfTheFiles) {
             EXPECT_EQ(steps_of([&] { client.create("/11", kNameAndAuthentication); }), "");
             EXPECT_EQ(client.values("/11/0"),
                       "3=true 13=0 23=0 14=0 22=65535:65535 0='A' 1='internet.15.234' 2=false 4=3 "
-                      "5='admin' 6='factory' 7='10,60,600,3600,86400' 24=0");
+                      "5='admin' 6='factory' 7='10,60,600,3600,86400' 24=1");
             const std::string values = text_tlv(1, "meter") + text_tlv(6, "hush-hush") + "c11801";
             EXPECT_EQ(steps_of([&] { client.write("/11/0", values); }), "search 237 ");
             EXPECT_EQ(in_modem("meter"), "0  hush-hush; ");
@@ -111,7 +111,7 @@ TEST(ApnProfile, ReadsAnOldSecretButNoOtherKeyOfTheStore) {
         EXPECT_EQ(content(file_of(kApnProfileObject)).substr(335, 12), "\1lwm2m_apn_0");
         Client client;
         EXPECT_EQ(client.get("/11/0/6"), std::string(127, 'x'));
-        EXPECT_EQ(client.get("/11/0/4") + client.get("/11/0/24"), "30");
+        EXPECT_EQ(client.get("/11/0/4") + client.get("/11/0/24"), "31");
 
         lwm2m_delete_object_secrets();
         EXPECT_FALSE(file_exists(kSecretItem));
@@ -125,7 +125,7 @@ TEST(ApnProfile, QuickWritesMakeOneRequestAndADeleteWithdrawsIt) {
         client.create("/11", kNameAndAuthentication);
         EXPECT_EQ(steps_of([&] { client.put("/11/0/1", "one"), client.put("/11/0/1", "two"); }),
                   "search search 237 ");
-        EXPECT_EQ(in_modem("one") + in_modem("two"), "4  ; ");
+        EXPECT_EQ(in_modem("one") + in_modem("two"), "0  ; ");
         EXPECT_EQ(steps_of([&] { client.put("/11/0/1", "three"), client.remove("/11/0"); }),
                   "search ");
     });
@@ -139,7 +139,7 @@ TEST(ApnProfile, AChangeThatTheModemRefusesIsTriedAgain) {
         EXPECT_EQ(client.put("/11/0/1", "late"), kChanged);
         EXPECT_EQ(in_modem("late"), "");
         testing_kernel::sleep_ms(6000);
-        EXPECT_EQ(in_modem("late"), "4  ; ");
+        EXPECT_EQ(in_modem("late"), "0  ; ");
     });
 }
 
@@ -211,6 +211,31 @@ TEST(ApnProfile, JoinsTwoProfilesOfOneFamilyAndSwitchesItOff) {
         iotapp_pcx_wds_release();
         EXPECT_EQ(client.get("/11/0/3"), "0");
         EXPECT_EQ(client.put("/11/0/5", "me"), kBadRequest);
+    });
+}
+
+// Many servers write none.
+TEST(ApnProfile, WithoutAPdnTypeTheModemGetsThatOfTheCall) {
+    run([] {
+        const auto dial = [](std::uint8_t family) {
+            const testing_dss::Call call("meter");
+            apn_conn_event_cb(call, 0, kApnCallRegistered, family);
+            return in_modem("meter");
+        };
+        {
+            Client client;
+            client.create("/11", kNameAndAuthentication);
+            client.put("/11/0/1", "meter");
+            EXPECT_EQ(dial(lwm2m_client::kIpv4), "0  ; ");
+            EXPECT_EQ(dial(kNonIp), "0  ; 4  ; ");
+        }
+        ASSERT_TRUE(modem::remove_profile(modem::find_profile(kWdsPdpIpv4, "meter")));
+        Client client;
+        EXPECT_EQ(dial(kNonIp), "4  ; ");
+        EXPECT_EQ(dial(lwm2m_client::kIpv6), "0  ; 4  ; ");
+        client.put("/11/0/24", "0");
+        settle();
+        EXPECT_EQ(steps_of([&] { dial(lwm2m_client::kIpv4); }), "");
     });
 }
 
