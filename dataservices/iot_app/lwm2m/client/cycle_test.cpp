@@ -351,6 +351,25 @@ TEST(Client, AProfileChoosesTheApnAndItsChangeMakesANewCall) {
     });
 }
 
+const std::string kApnLink = R"(,{"n":"10","ov":"11:0"})";
+const std::string kApnProfile =
+    R"({"bn":"/11/0/","e":[{"n":"0","sv":"p"},{"n":"1","sv":"admin"},{"n":"4","v":3}]})"
+    "\n";
+
+TEST(Client, TwoServersShareAnApnProfile) {
+    run([] {
+        Scripted server, other;
+        std::string second = second_server(other.uri());
+        second.insert(second.rfind("]}"), kApnLink);
+        start({.config = "VERSION=1.1;",
+               .uri = server.uri(),
+               .server = kApnLink,
+               .documents = second + kApnProfile});
+        EXPECT_EQ(server.serve(20).path, "/rd");
+        EXPECT_EQ(other.serve(20).path, "/rd");
+    });
+}
+
 // Else it would wait for the next cycle, a day later.
 void expect_repeated_request(const std::string& path, bool bootstraps) {
     run([&] {

@@ -205,7 +205,7 @@ bool fill_from_profile(apn_cfg& entry, const lwm2m_context* context,
     take_pdn_type(entry, profile, is_other_apn);
     choose_transport(entry, instance);
 
-    if (entry.non_ip_allowed && find_duplicate_apn(others, &entry) != nullptr) {
+    if (entry.transport_family == kNonIp && find_duplicate_apn(others, &entry) != nullptr) {
         LWM2M_LOG(ERROR,
                   "LWM2M_ERROR : Invalid configuration - duplicates for Non-IP APN found "
                   "(skipping)\n");
