@@ -356,6 +356,28 @@ const std::string kApnProfile =
     R"({"bn":"/11/0/","e":[{"n":"0","sv":"p"},{"n":"1","sv":"admin"},{"n":"4","v":3}]})"
     "\n";
 
+// Else a server that has misspelt it could not mend it.
+TEST(Client, AnApnThatTheNetworkRefusesGivesWayToTheFactorysForAQuarterOfAnHour) {
+    run([] {
+        Scripted server;
+        script("call refuse 27");
+        start(
+            {.config = "VERSION=1.1;APN=internet;", .server = kApnLink, .documents = kApnProfile});
+        EXPECT_EQ(server.receive(20).path, "/rd");
+        EXPECT_TRUE(has_logged("Start datacall for APN (admin)"));
+        EXPECT_TRUE(has_logged("Start datacall for APN (internet)"));
+        log().clear();
+        const auto has_profile = [] { return has_logged("Start datacall for APN (admin)"); };
+        EXPECT_FALSE(within(800, has_profile));
+        EXPECT_TRUE(within(200, has_profile)) << "the server is silent there";
+        while (server.receive(0)) continue;
+        EXPECT_EQ(server.serve().path, "/rd");
+        log().clear();
+        sleep_s(1000);
+        EXPECT_FALSE(has_logged("Start datacall for APN"));
+    });
+}
+
 TEST(Client, TwoServersShareAnApnProfile) {
     run([] {
         Scripted server, other;

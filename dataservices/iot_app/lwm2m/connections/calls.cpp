@@ -162,6 +162,7 @@ Result bring_up(const Leg& leg, bool waits, bool once = false) {
         if (leg.state() == kCallConnected) leg.state() = kCallIdle;
         leg.tell_profile(is_up ? kApnCallConnected : kApnCallFailed);
         if (is_up) return Result::kUp;
+        if (leg.leaves_profile()) return Result::kOpen;
         if (once || leg.is_never_offered()) return Result::kExhausted;
     }
 }
@@ -393,12 +394,33 @@ Leg::Outcome Leg::await() const {
     }
 }
 
-bool Leg::is_never_offered() const {
+std::optional<dss_end_reason> Leg::end_reason() const {
     dss_end_reason reason;
-    return is_dual() &&
-           dxi_DSS_Get_Call_End_Reason(iot_dss_get_dss_handle(call()), &reason,
-                                       is_ipv6_ ? kDssIpv6Index : kDssIpv4Index) == kDssOk &&
-           reason.is_never_offered();
+    const dss_family_index family = is_ipv6_ ? kDssIpv6Index : kDssIpv4Index;
+    if (dxi_DSS_Get_Call_End_Reason(iot_dss_get_dss_handle(call()), &reason, family) != kDssOk)
+        return std::nullopt;
+    return reason;
+}
+
+bool Leg::is_never_offered() const {
+    const auto reason = is_dual() ? end_reason() : std::nullopt;
+    return reason && reason->is_never_offered();
+}
+
+bool Leg::leaves_profile() const {
+    constexpr std::uint32_t kPauseSeconds = 900;
+    // Barred by the operator, unknown, with wrong credentials, not subscribed.
+    constexpr int kRefusals[] = {8, 27, 29, 33};
+    lwm2m_server* const server = find_server(entry_.id);
+    if (entry_.apn_link == kFactoryApnLink || server == nullptr) return false;
+    if ((is_dual() && is_ipv6_) || is_spare()) return false;  // one family is enough
+    const auto reason = end_reason();
+    if (!reason || std::ranges::count(kRefusals, reason->code) == 0) return false;
+    LWM2M_LOG(ERROR, "The network refuses the APN of SSID[%d] (%d)\n", entry_.id, reason->code);
+    server->profile_due = later(lwm2m_gettime(), kPauseSeconds);
+    server->changes |= kApnChanged;
+    raise(LWM2M_STEP_IND);
+    return true;
 }
 
 void end_call(iot_dss_call*& call) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 #include "dataservices/iot_app/iot_dss/iot_dss.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
@@ -50,11 +51,16 @@ class Leg {
     // The network has only the other one of a dual call's families. It is as if the retries were
     // used up: a module that may sleep would never get there.
     bool is_never_offered() const;
+    // After a failure. A server that has linked an APN which the network refuses to this subscriber
+    // could not take that back: the factory's has its turn, with the next step.
+    bool leaves_profile() const;
 
     std::uint32_t connected_bit() const;
     std::uint32_t failed_bit() const;
 
   private:
+    std::optional<dss_end_reason> end_reason() const;
+
     apn_cfg& entry_;
     const bool is_ipv6_;
 };

@@ -103,6 +103,7 @@ bool retry(const Leg& leg, int more_turns) {
             case Leg::Outcome::kFailed:
                 log(leg, kRetryFailed);
                 leg.tell_profile(kApnCallFailed);
+                if (leg.leaves_profile()) return true;
                 if (leg.is_never_offered()) return give_up(leg, more_turns);
                 leg.attempt();
                 if (leg.is_spare()) return true;
@@ -134,7 +135,7 @@ bool handle_loss(lwm2m_context* context, const Leg& leg) {
         lwm2m_set_resource_text(kErrorCodePath, kIpConnectivityFailure);
     leg.tell_profile(has_failed ? kApnCallFailed : kApnCallDisconnected);
     forget_address(context, leg);
-    if (!has_failed) return true;
+    if (!has_failed || leg.leaves_profile()) return true;
     if (!transport_detect_profile_change(leg.entry().id)) return retry(leg);
     if (lwm2m_server* server = lwm2m_idlist_find(context->servers, leg.entry().id))
         server->changes |= kApnChanged;

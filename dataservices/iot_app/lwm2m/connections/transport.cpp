@@ -81,7 +81,8 @@ std::int32_t link_of(const server_instance& instance) {
 }
 
 bool uses_profile(const server_instance& instance, const lwm2m_server& server) {
-    return instance.apn_link != kNoLink && server.version != kVersion10;
+    return instance.apn_link != kNoLink && server.version != kVersion10 &&
+           lwm2m_gettime() >= server.profile_due;
 }
 
 // ---- Entries
@@ -293,6 +294,8 @@ apn_cfg* make_entries(lwm2m_context* context, OnlyServer only, Inheritance& inhe
         if (uses_profile(instance, *server)
                 ? fill_from_profile(*entry, context, instance, made)
                 : fill_from_factory(*entry, context, instance, *server)) {
+            // In a refused profile's place. The others don't wait for it.
+            if (server->profile_due != 0) entry->apn_class = kSecondaryApnClass;
             made = lwm2m_idlist_add(made, entry.release());
         }
     }
@@ -494,6 +497,9 @@ bool transport_detect_profile_change(std::uint16_t short_id) {
         return concluded(
             false, "LwM2Mv1.0 client doesn't have any APN profile associated - no profile change");
     }
+    if (server->profile_due != 0)
+        return concluded(false,
+                         "The factory's APN stands in for a refused one - no profile change");
     lwm2m_object* const instances = find_object(kServerObject);
     if (instances == nullptr)
         return changed(

@@ -119,6 +119,7 @@ struct lwm2m_server {
     std::uint32_t lifetime;  // of a bootstrap server: the hold-off time
     std::uint8_t binding;    // bits of `lwm2m_binding`
     std::uint32_t apn_link;
+    std::uint32_t profile_due;  // the network has refused the linked APN until then; 0: it has not
     std::uint32_t default_pmin;
     std::uint32_t default_pmax;
     std::uint32_t disable_timeout;  // 0 means a day

@@ -61,6 +61,10 @@ class Turn {
             outlast_silence(context_, server_);
             return true;
         }
+        if (is_profile_due()) {
+            server_->profile_due = 0;
+            server_->changes |= kApnChanged;
+        }
         // Whatever the status: without its call the server would never be reached again.
         while (server_ != nullptr && has(kApnChanged) && !is_waiting_for_reply()) {
             if (!change_apn()) return false;
@@ -99,6 +103,12 @@ class Turn {
     bool has_come(std::uint32_t time) const {
         if (now_ < time) lower(timeout_s_, time - now_);
         return now_ >= time;
+    }
+
+    // The server is silent over the factory's APN: it may be reached by its own alone.
+    bool is_profile_due() const {
+        return server_->profile_due != 0 && server_->status != STATE_REG_FAILED &&
+               has_come(server_->profile_due);
     }
 
     void mirror(bool is_registered) const {
