@@ -7,6 +7,7 @@
 
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/lwm2m/objects/secrets.h"
+#include "dataservices/iot_app/pcx/clients.h"
 #include "platform/tls/certificates.h"
 
 IOTAPP_LOG_SOURCE("object_apn_connection");
@@ -286,10 +287,28 @@ std::uint8_t set_value(const lwm2m_value& value, Profile& profile, std::uint8_t 
     }
 }
 
+// The modem switches an APN off for all. Without the factory's nobody could switch it on again.
+bool cuts_client_off(const Profile& profile) {
+    if (profile.is_enabled || !profile.is_apn_written || context() == nullptr) return false;
+    constexpr int kUsualContext = 1;  // has the APN where the factory's files name none
+    const auto is_same = [&](const char* apn) {
+        return apn[0] != '\0' ? strcasecmp(apn, profile.apn) == 0
+                              : iotapp_pcx_wds_get_profile_id(profile.apn) == kUsualContext;
+    };
+    for (const apn_cfg& entry : each(context()->carrier_apns)) {
+        if (is_same(entry.apn)) return true;
+    }
+    return is_same(cfg_info.apn);
+}
+
 std::uint8_t prv_apn_conn_write_resources(Profile& profile, Values values, std::uint8_t method) {
     const std::uint8_t result = write_each(
         values, [&](const lwm2m_value& value) { return set_value(value, profile, method); });
     if (result != coap::kChanged) return result;
+    if (cuts_client_off(profile)) {
+        profile.is_enabled = true;
+        return coap::kBadRequest;
+    }
     if (profile.is_apn_written && !schedule_modem_change(profile)) return coap::kBadRequest;
     if (store_apn_conn_persistent_info(profile, true) == 0) return result;
     take_stored_secret(profile);

@@ -239,6 +239,22 @@ TEST(ApnProfile, WithoutAPdnTypeTheModemGetsThatOfTheCall) {
     });
 }
 
+TEST(ApnProfile, TheFactorysApnCannotBeSwitchedOff) {
+    run([] {
+        for (const std::string apn : {"", "app"}) {
+            configure("APN=" + apn + ";");
+            Client client;
+            client.create("/11", kNameAndAuthentication);
+            client.put("/11/0/1", apn.empty() ? "internet" : "App");
+            EXPECT_EQ(client.put("/11/0/3", "0"), kBadRequest);
+            EXPECT_EQ(client.get("/11/0/3"), "1");
+            client.put("/11/0/1", "admin");
+            EXPECT_EQ(client.put("/11/0/3", "0"), kChanged);
+            client.remove("/11/0");
+        }
+    });
+}
+
 TEST(ApnProfile, GivesATransportOnlyWhatWasWritten) {
     run([] {
         Client client;
