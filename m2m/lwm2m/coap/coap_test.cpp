@@ -189,6 +189,40 @@ TEST(AgentCoap, AResetByItsServerEndsAnObservation) {
     });
 }
 
+// A NAT may have given the agent another port meanwhile, from which its server knows nobody.
+TEST(AgentCoap, AResetAfterASilenceEndsAnObservationOnlyWhenItComesAgainBehindAnUpdate) {
+    run_registered([](Registered& one) {
+        one.ask({.code = coap_kit::kGet, .uri_path = "1/1/5", .observe = 0, .accept = 0});
+        for (const bool is_meant : {false, true}) {
+            one.agent.run_for(40'000);
+            TarnStaticClient_WriteServerValue(one.agent.client, 1, 5, 7 + is_meant);
+            const auto reset = [&](const Datagram& notification) {
+                EXPECT_EQ(is_meant ? "8" : "7", notification.payload());
+                const auto bytes =
+                    encoded({.type = coap_kit::kReset, .id = notification.message().id});
+                one.network.send(bytes);
+                const Datagram update = one.network.await(one.agent);
+                EXPECT_EQ("rd/5a", update.path());
+                one.network.send(bytes);  // to a copy, on a slow network
+                one.agent.run_for(1000);
+                one.network.answer(update, 204);
+            };
+            reset(one.network.await(one.agent));
+            const Datagram again = one.network.await(one.agent);
+            if (is_meant) {
+                reset(again);
+            } else {
+                EXPECT_EQ("7", again.payload());
+                one.network.send(
+                    encoded({.type = coap_kit::kAcknowledgement, .id = again.message().id}));
+            }
+        }
+        TarnStaticClient_WriteServerValue(one.agent.client, 1, 5, 9);
+        one.agent.run_for(60'000);
+        EXPECT_TRUE(one.network.heard.empty());
+    });
+}
+
 TEST(AgentCoap, ARequestBySmsIsItsServers) {
     run_registered([](Registered& one) {
         one.push("40 02 1234 b131 0131 0138", "+4917001");

@@ -44,6 +44,9 @@ struct Observation : ListHead {
     bool is_lost = false;            // and the server has not
     bool is_repetition_due = false;  // it has
     bool is_repetition = false;      // the last one was sent for that reason
+    // By a NAT, perhaps. Then a server without DTLS may take the last one for a stranger's and
+    // reset it, so that counts as a loss. The repetition's reset ends the observation.
+    bool is_from_new_port = false;
     // In a row. Their server answers updates, but acknowledges no notification, so what changes
     // goes unconfirmed, until one has been acknowledged that was sent to find out.
     std::uint8_t lost_repetitions = 0;

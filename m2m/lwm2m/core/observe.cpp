@@ -23,6 +23,7 @@ constexpr int kPauseMs = 30'000;
 // For a server that answers updates, and may never acknowledge a notification.
 constexpr int kTrialPauseMs = 600'000;
 constexpr std::uint8_t kMostRepetitions = 3;
+constexpr int kShortestNatSeconds = 30;  // of silence, after which one may forget a connection
 
 Entries<Observation> all(const Lwm2mCoreContext* context) {
     return entries<Observation>(context->observations);
@@ -213,6 +214,8 @@ void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uin
     note_told(observation);
     observation->pause_end_ms = 0;
     observation->is_repetition = std::exchange(observation->is_repetition_due, false);
+    observation->is_from_new_port = !observation->is_repetition && observation->peer.secure == 0 &&
+                                    elapsed >= kShortestNatSeconds;
     observation->is_awaited = notification.is_confirmable;
     if (notification.is_confirmable) {
         observation->next_trial_ms = 0;
@@ -293,7 +296,10 @@ int Lwm2m_ResetObserveByMid(Lwm2mCoreContext* context, const Address& peer, int 
         if (observation.peer != peer || observation.message_id != message_id) continue;
         // It may have forgotten the whole registration, or not know our address any more.
         Lwm2mServer_RequestUpdate(context, server_of(context, observation), 0);
-        remove(&observation);
+        observation.is_awaited = false;
+        observation.is_lost = observation.is_from_new_port;
+        observation.message_id = -1;  // on a slow network copies of it are reset, too
+        if (!observation.is_lost) remove(&observation);
         return 0;
     }
     AGENT_TRACE(LOG, "Error resetting Observe by MID %d. Not Found.", message_id);
