@@ -68,10 +68,15 @@ enum dss_family_index : std::uint8_t { kDssIpv4Index = 0, kDssIpv6Index = 1, kDs
 
 // {-2, -1} until the modem has given one; {255, 201} when it could not be asked.
 struct dss_end_reason {
+    static constexpr int kNetworkReason = 6;
     // The network has only the other family for this subscriber.
     bool is_never_offered() const {
-        constexpr int kNetworkReason = 6, kIpv4Only = 50, kIpv6Only = 51;
+        constexpr int kIpv4Only = 50, kIpv6Only = 51;
         return type == kNetworkReason && (code == kIpv4Only || code == kIpv6Only);
+    }
+    // The APN: barred by the operator, unknown, with wrong credentials, not subscribed.
+    bool is_apn_refused() const {
+        return type == kNetworkReason && (code == 8 || code == 27 || code == 29 || code == 33);
     }
 
     std::int32_t type;

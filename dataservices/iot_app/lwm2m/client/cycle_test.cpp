@@ -357,7 +357,7 @@ const std::string kApnProfile =
     "\n";
 
 // Else a server that has misspelt it could not mend it.
-TEST(Client, AnApnThatTheNetworkRefusesGivesWayToTheFactorysForAQuarterOfAnHour) {
+TEST(Client, AnApnThatTheNetworkRefusesGivesWayToTheFactorysForAWhile) {
     run([] {
         Scripted server;
         script("call refuse 27");
@@ -366,10 +366,14 @@ TEST(Client, AnApnThatTheNetworkRefusesGivesWayToTheFactorysForAQuarterOfAnHour)
         EXPECT_EQ(server.receive(20).path, "/rd");
         EXPECT_TRUE(has_logged("Start datacall for APN (admin)"));
         EXPECT_TRUE(has_logged("Start datacall for APN (internet)"));
-        log().clear();
         const auto has_profile = [] { return has_logged("Start datacall for APN (admin)"); };
-        EXPECT_FALSE(within(800, has_profile));
-        EXPECT_TRUE(within(200, has_profile)) << "the server is silent there";
+        for (const int pause_s : {60, 900}) {  // the server is silent there
+            if (pause_s == 60) script("call refuse 27");
+            log().clear();
+            EXPECT_FALSE(within(pause_s - 10, has_profile));
+            EXPECT_TRUE(within(80, has_profile));
+            sleep_s(5);
+        }
         while (server.receive(0)) continue;
         EXPECT_EQ(server.serve().path, "/rd");
         log().clear();

@@ -444,6 +444,29 @@ TEST(PowerSaving, TheModuleGoesOffAndComesBackWithAnUpdate) {
     EXPECT_EQ(live_once(folder, "", second), 0);
 }
 
+// The refused call's wait does not count as the server's silence.
+TEST(PowerSaving, AServerHearsOfTheClientWhereTheNetworkRefusesItsApn) {
+    const testing_flash::Folder folder;
+    Manager server;
+    const auto registers = [&] {
+        Factory factory = thrifty();
+        factory.config += "VERSION=1.1;APN=internet;";
+        factory.server = R"(,{"n":"10","ov":"11:0"})";
+        factory.documents = R"({"bn":"/11/0/","e":[{"n":"1","sv":"admin"}]})"
+                            "\n";
+        start(factory);
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        serve_for(server, 600);
+    };
+    EXPECT_EQ(live_once(folder, "call refuse 27", registers), hw::kResetStatus);
+    pass_time(folder, 76'000);
+    const auto updates = [&] {
+        lwm2m_client_start();
+        std::quick_exit(server.next(30).starts_with("POST /rd/5a") ? 0 : 1);
+    };
+    EXPECT_EQ(live_once(folder, "call refuse 27", updates), folder.kPoweredOff);
+}
+
 TEST(PowerSaving, AServerHearsOfTheClientAfterTheRestartThatItHasOrdered) {
     const testing_flash::Folder folder;
     Manager server;

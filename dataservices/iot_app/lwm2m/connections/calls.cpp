@@ -151,7 +151,15 @@ Result bring_up(const Leg& leg, bool waits, bool once = false) {
     const WithoutNetwork waiting;  // also between the attempts
     for (;;) {
         leg.attempt();
-        if (!leg.is_primary()) return await_secondary(leg), Result::kOpen;
+        if (!leg.is_primary()) {
+            await_secondary(leg);
+            // Now: the main loop would first count the server as silent, and the module sleep.
+            if (leg.state() == kCallFailed && leg.leaves_profile()) {
+                leg.state() = kCallIdle;
+                leg.tell_profile(kApnCallFailed);
+            }
+            return Result::kOpen;
+        }
         Leg::Outcome outcome = leg.await();
         while (outcome == Leg::Outcome::kAttached && leg.is_ipv6()) outcome = leg.await();
         if (outcome == Leg::Outcome::kAttached) return Result::kOpen;
@@ -408,16 +416,16 @@ bool Leg::is_never_offered() const {
 }
 
 bool Leg::leaves_profile() const {
-    constexpr std::uint32_t kPauseSeconds = 900;
-    // Barred by the operator, unknown, with wrong credentials, not subscribed.
-    constexpr int kRefusals[] = {8, 27, 29, 33};
+    // The modem may not have made its profile yet, or a border was crossed.
+    constexpr std::uint32_t kFirstPauseSeconds = 60, kPauseSeconds = 900;
     lwm2m_server* const server = find_server(entry_.id);
     if (entry_.apn_link == kFactoryApnLink || server == nullptr) return false;
     if ((is_dual() && is_ipv6_) || is_spare()) return false;  // one family is enough
     const auto reason = end_reason();
-    if (!reason || std::ranges::count(kRefusals, reason->code) == 0) return false;
+    if (!reason || !reason->is_apn_refused()) return false;
     LWM2M_LOG(ERROR, "The network refuses the APN of SSID[%d] (%d)\n", entry_.id, reason->code);
-    server->profile_due = later(lwm2m_gettime(), kPauseSeconds);
+    const bool is_first = !std::exchange(server->has_left_profile, true);
+    server->profile_due = later(lwm2m_gettime(), is_first ? kFirstPauseSeconds : kPauseSeconds);
     server->changes |= kApnChanged;
     raise(LWM2M_STEP_IND);
     return true;

@@ -120,6 +120,7 @@ struct lwm2m_server {
     std::uint8_t binding;    // bits of `lwm2m_binding`
     std::uint32_t apn_link;
     std::uint32_t profile_due;  // the network has refused the linked APN until then; 0: it has not
+    bool has_left_profile;      // since it was last heard
     std::uint32_t default_pmin;
     std::uint32_t default_pmax;
     std::uint32_t disable_timeout;  // 0 means a day

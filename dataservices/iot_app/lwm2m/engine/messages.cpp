@@ -201,6 +201,7 @@ void note_registered(lwm2m_server* server) {
     server->update_due = server->update_pause_s = 0;
     server->changes_on_the_way = 0;
     server->profile_due = 0;  // it is reached without
+    server->has_left_profile = false;
 }
 
 void accept(lwm2m_server* server, const coap_message& answer) {

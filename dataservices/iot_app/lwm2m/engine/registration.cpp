@@ -431,8 +431,10 @@ lwm2m_server* lwm2m_client::connect_registered(lwm2m_context* context, lwm2m_ser
     const std::uint16_t id = server->id;
     if (!has_address(context, server)) {
         LWM2M_LOG(HIGH, "No IP address for Server id so not connecting %d", id);
+        const bool gets_call = (server->changes & kApnChanged) != 0;
         renew_call(*context, *server);
         if (server->status == STATE_REGISTERED) outlast_silence(context, server);
+        if (gets_call) server->update_due = 0;
         return server;
     }
     server = open_connection(context, server);
