@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "core/services/time/calendar/calendar.h"
 #include "m2m/lwm2m/base/trace.h"
 #include "platform/bytes/bytes.h"
 
@@ -18,7 +19,6 @@ constexpr std::uint8_t kMessageTypeBits = 0x03, kHasHeader = 0x40;  // of the fi
 constexpr std::uint8_t kInternational = 0x10, kNoAddressType = 0xFF;
 constexpr std::uint8_t kKindOfNumber = 0x70, kName = 0x50;
 constexpr std::size_t kLongestAddress = 39;  // octets behind the type
-constexpr std::size_t kTimeStampSize = 7;
 constexpr std::uint8_t kPush = 6;
 
 bool is_mark(char character) { return character == '*' || character == '#'; }
@@ -50,6 +50,19 @@ std::string read_address(ByteReader& in) {
         number.insert(place_of_plus(number), 1, '+');
     }
     return number;
+}
+
+std::uint32_t read_day(ByteReader& in) {
+    const auto number = [&] {
+        const std::uint8_t digits = in.u8();
+        return std::uint16_t((digits & 0x0F) * 10 + (digits >> 4));
+    };
+    time_julian_type day{};
+    day.year = 2000 + number();
+    day.month = number();
+    day.day = number();
+    in.skip(4);  // the time and its zone
+    return time_jul_to_secs(&day);
 }
 
 // 3GPP TS 23.038
@@ -118,7 +131,7 @@ bool pduToPayload(Bytes pdu, Message* out) {
     in.u8();  // the protocol identifier
     const std::uint8_t scheme = in.u8();
     out->alphabet = alphabet_of(scheme);
-    in.skip(kTimeStampSize);
+    out->sent = read_day(in);
     const std::size_t length = in.u8();
     const Bytes user_data = in.bytes(out->alphabet == kSevenBit ? (7 * length + 7) / 8 : length);
     if (!in.ok() || out->alphabet == kUnknownAlphabet) return false;

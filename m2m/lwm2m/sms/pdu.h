@@ -11,7 +11,8 @@ enum Alphabet : std::uint8_t { kUnknownAlphabet = 0, kSevenBit = 1, kEightBit = 
 
 struct Message {
     Alphabet alphabet;
-    char sender[45];  // empty when it is longer
+    char sender[45];     // empty when it is longer
+    std::uint32_t sent;  // the day, as a time of day; 0 when there is no such
     // Behind all headers, and with a zero behind it. A septet takes a byte.
     std::uint8_t data[178];
     std::uint8_t length;

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "core/kernel/start_thread.h"
+#include "core/services/time/time.h"
 #include "m2m/fota/sms/sms.h"
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/push/push.h"
@@ -38,9 +39,11 @@ constexpr int kLooks = 3;                 // so that what can never be read cost
 constexpr char kUnreadTakenFile[] = "lwm2m_unread_taken";
 
 // A handle has one store at a time, and a message is deleted long after it was read: so each store
-// has a handle of its own. The first also hears of what arrives.
+// has a handle of its own. The first also hears of what arrives. The last two list what a host has
+// read.
 struct Store {
     M2MB_SMS_STORAGE storage;
+    M2MB_SMS_TAG listed = M2MB_SMS_TAG_NOT_READ;
     M2MB_SMS_T* handle = nullptr;
     std::bitset<256> old = {};  // by the index's low byte: what is only to be deleted
     bool has_only_old = false;  // as it will be listed
@@ -49,7 +52,10 @@ struct Store {
 struct {
     char imei[16] = "";
     char version[96] = "";
-    Store stores[2] = {{M2MB_SMS_STORAGE_SIM}, {M2MB_SMS_STORAGE_MODEM}};
+    Store stores[4] = {{M2MB_SMS_STORAGE_SIM},
+                       {M2MB_SMS_STORAGE_MODEM},
+                       {M2MB_SMS_STORAGE_SIM, M2MB_SMS_TAG_READ},
+                       {M2MB_SMS_STORAGE_MODEM, M2MB_SMS_TAG_READ}};
     M2MB_OS_Q_T* queue = nullptr;
     M2MB_OS_TASK_T* task = nullptr;
     char task_name[24] = "";
@@ -310,12 +316,22 @@ void on_incoming(M2MB_SMS_T* handle, const M2MB_SMS_INCOMING_T& incoming) {
     if (asked != m2mb::kDone) look_again_later();
 }
 
+// A host may list what came before the agent has started. An older one may have been carried out.
+bool is_new_wake_up(const Message& message) {
+    constexpr std::int64_t kLongest = 2 * 24 * 3600;  // in any zone
+    return is_of_kind(message.text(), kWakeKind) &&
+           std::abs(std::int64_t{time_get_secs()} - message.sent) < kLongest;
+}
+
 void on_read(const Store& store, const M2MB_SMS_MESSAGE_T& read) {
     AGENT_TRACE(LOG, "## MESSAGE READ RESP: err %d, index %ld, PDU len %ld, tag: %d", read.failed,
                 long(read.index), long{read.length}, read.tag);
     if (read.failed) return look_again_later();
     m2mb::Ptr<Message> message = decode({read.pdu, read.length}, store.storage, read.index);
-    if (message != nullptr) message->is_only_deleted = store.old[read.index & 0xFF];
+    if (message != nullptr) {
+        message->is_only_deleted = store.old[read.index & 0xFF];
+        if (store.listed == M2MB_SMS_TAG_READ && !is_new_wake_up(*message)) return;
+    }
     lwm2m_sms_task(std::move(message));
 }
 
@@ -370,7 +386,7 @@ void ask_for_unread() {
         }
     }
     for (const Store& store : g.stores) {
-        m2mb_sms_get_storage_indexes(store.handle, M2MB_SMS_TAG_NOT_READ);
+        m2mb_sms_get_storage_indexes(store.handle, store.listed);
     }
 }
 

@@ -8,7 +8,8 @@
 // These are deleted, whatever comes of them. All others stay in the store.
 //
 // What came while the module was off waits there, too. At the first start of all it is only
-// deleted: older firmware left everything unread, also what it had carried out.
+// deleted: older firmware left everything unread, also what it had carried out. What a host has
+// read by then stays, but for an F01 of the last two days.
 #pragma once
 
 // Once, at start. `ini_path`, which may be null, names the settings with the APN class. -1: no

@@ -2,6 +2,7 @@
 #include <mbedtls/base64.h>
 #include <mbedtls/gcm.h>
 
+#include "core/services/time/time.h"
 #include "m2m/fota/sms/sms.h"
 #include "m2m/lwm2m/credentials/credentials.h"
 #include "m2m/lwm2m/sms/cipher.h"
@@ -219,6 +220,31 @@ TEST(AgentMessages, EarlyOnesAreTakenAlsoFromALateCard) {
         start();
         EXPECT_EQ("POST rd", server.serve(30).substr(0, 7));
         EXPECT_EQ(modem::message_store(kWmsSim)->find(0), nullptr);
+    });
+}
+
+class ListedByTheHost : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(DaysAgo, ListedByTheHost, testing::Values(1, 3));
+
+TEST_P(ListedByTheHost, CountsWhileItIsNew) {
+    run([](Peer& server) {
+        prepare();
+        imei = "490154203237518";
+        script("set imei " + imei);
+        put("lwm2m_unread_taken", "");
+        script("sms 777 How are you?");
+        script(kServersUpdate);
+        script("sms 777 " + sealed("F01,", imei + ",2.0,"));
+        sleep_ms(1000);
+        ask("+CMGL=4");
+        const std::string listed = ask("+CMGL=4");
+        time_julian_type day;
+        time_jul_from_secs(time_get_secs() + GetParam() * 86'400, &day);
+        ASSERT_TRUE(time_set_julian(&day));
+        start();
+        const bool is_new = GetParam() < 2;
+        EXPECT_EQ(is_new ? "POST rd" : "", server.serve(5));
+        EXPECT_EQ(is_new ? listed.substr(0, listed.rfind("+CMGL")) + "OK" : listed, ask("+CMGL=4"));
     });
 }
 
