@@ -10,6 +10,7 @@
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/base/secrets.h"
 #include "m2m/lwm2m/net/net.h"
+#include "m2m/m2mb/pdp/pdp.h"
 #include "m2m/m2mb/socket/socket.h"
 
 TRACE_SOURCE("network_abstraction_appfield", TC_LWM2M);
@@ -139,11 +140,16 @@ bool look_up(const Lookup& lookup, sock::Family family, std::span<std::uint8_t> 
 }
 
 void look_up_name(void* argument) {
+    constexpr std::uint32_t kLateFamilyMs = 2000;  // IPv4 may come that long behind IPv6
     Lookup& lookup = *static_cast<Lookup*>(argument);
-    if (look_up(lookup, sock::kInet, lookup.four)) {
-        lookup.family = kIpv4;
-    } else if (look_up(lookup, sock::kInet6, lookup.six)) {
-        lookup.family = kIpv6;
+    if (m2mb_pdp_has_ipv6_alone(lookup.cid)) m2mb_os_taskSleep(m2mb_os_ms2ticks(kLateFamilyMs));
+    const bool is_ipv6_first = m2mb_pdp_has_ipv6_alone(lookup.cid);
+    for (const bool is_ipv6 : {is_ipv6_first, !is_ipv6_first}) {
+        if (is_ipv6 ? look_up(lookup, sock::kInet6, lookup.six)
+                    : look_up(lookup, sock::kInet, lookup.four)) {
+            lookup.family = is_ipv6 ? kIpv6 : kIpv4;
+            break;
+        }
     }
     lookup.done_ms = Lwm2mCore_GetTickCountMs();
     lookup.is_running = false;

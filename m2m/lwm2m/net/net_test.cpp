@@ -1,6 +1,8 @@
 #include "m2m/lwm2m/net/net.h"
 
 #include "m2m/lwm2m/base/testing.h"
+#include "m2m/m2mb/pdp/testing.h"
+#include "platform/modem/data/testing.h"
 
 namespace {
 
@@ -50,6 +52,49 @@ TEST(AgentAddresses, FiveAreSharedWithinATaskAndAllGoWithTheirLastHolder) {
         }
         EXPECT_EQ(before, testing_agent::free_heap());
     });
+}
+
+TEST(AgentSocket, FollowsItsContextBetweenTheIpFamilies) {
+    const auto body = [] {
+        testing_data::Program names(true), server4, server6(true);
+        testing_dss::script("set dns " + std::to_string(names.port()));
+        const testing_pdp::Client pdp;
+        setTaskLwm2mCid(nullptr, 1);
+        NetworkSocket* socket = NetworkSocket_Create("0.0.0.0", NetworkSocket::kUdp, 6001);
+        ASSERT_TRUE(NetworkSocket_StartListening(socket));
+        for (const M2MB_PDP_IP_TYPE type : {M2MB_PDP_IPV4, M2MB_PDP_IPV6, M2MB_PDP_IPV4}) {
+            const bool is_ipv6 = type == M2MB_PDP_IPV6;
+            testing_data::Program& server = is_ipv6 ? server6 : server4;
+            ASSERT_EQ(1, m2mb_pdp_activate(pdp, 1, nullptr, nullptr, nullptr, type));
+            testing_dss::settle();
+            EXPECT_TRUE(NetworkSocket_BindCid(socket, 1));
+            const AddressPtr peer = NetworkAddress_Resolve(
+                (is_ipv6 ? "coap://[2001:db8:0:2::2]:" : "coap://10.0.2.2:") +
+                std::to_string(server.port()));
+            const std::array<std::uint8_t, 3> kAsk = {'a', 's', 'k'};
+            EXPECT_EQ(NetworkSocket::kSent, NetworkSocket_Send(socket, peer.get(), kAsk));
+            testing_kernel::sleep_ms(100);
+            EXPECT_EQ("ask", server.receive());
+            server.answer("yes");
+            testing_kernel::sleep_ms(100);
+            std::uint8_t answer[8];
+            AddressPtr sender;
+            std::size_t length = 0;
+            EXPECT_TRUE(NetworkSocket_Receive(socket, answer, &sender, &length));
+            EXPECT_EQ(3u, length);
+            EXPECT_EQ(peer, sender);
+            if (is_ipv6) {
+                NetworkAddress_Resolve("coap://server.test");
+                testing_kernel::sleep_ms(3000);
+                const std::string question = names.receive();
+                EXPECT_EQ(28, question.at(question.size() - 3)) << "its IPv4 address is of no use";
+            }
+            m2mb_pdp_deactivate(pdp, 1);
+            testing_dss::settle();
+        }
+        NetworkSocket_Destroy(&socket);
+    };
+    testing_agent::run(body, {.modem = true, .starts = {testing_pdp::start}});
 }
 
 TEST(AgentSessions, ANinthPeerTakesThePlaceOfTheOneThatIsIdleForLongest) {

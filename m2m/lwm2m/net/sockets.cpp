@@ -5,6 +5,7 @@
 
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/net/net.h"
+#include "m2m/m2mb/pdp/pdp.h"
 #include "m2m/m2mb/socket/socket.h"
 #include "platform/dtls/dtls.h"
 
@@ -69,6 +70,14 @@ int open_bound(const Address& local) {
     }
     m2mb_socket_bsd_close(s);
     return kClosed;
+}
+
+void add_ipv6(NetworkSocket& socket) {
+    socket.ipv6 = open_bound(any_address(kIpv6, socket.port));
+    // They share the port, which a bind to the context's next IPv4 address would find taken.
+    constexpr std::uint32_t kOn = 1;
+    m2mb_socket_bsd_set_sock_opt(socket.ipv4, M2MB_SOCKET_SOL_SOCKET, M2MB_SOCKET_SO_REUSEADDR,
+                                 &kOn, sizeof kOn);
 }
 
 // The length, 0 for nothing, or -1.
@@ -153,9 +162,10 @@ bool NetworkSocket_StartListening(NetworkSocket* socket) {
 
 bool NetworkSocket_BindCid(NetworkSocket* socket, int cid) {
     if (socket == nullptr) return false;
-    bool is_bound = true;
+    if (socket->ipv6 == kClosed && m2mb_pdp_has_ipv6_alone(cid)) add_ipv6(*socket);
+    bool is_bound = false;
     for (const int s : {socket->ipv4, socket->ipv6}) {
-        if (s != kClosed && m2mb_socket_set_cid(s, cid) != 0) is_bound = false;
+        is_bound |= s != kClosed && m2mb_socket_set_cid(s, cid) == 0;
     }
     return is_bound;
 }

@@ -378,6 +378,14 @@ int m2mb_pdp_activate_as_is(Handle* handle, std::uint8_t cid) {
     return activate(handle, {cid, {}, std::nullopt, std::nullopt});
 }
 
+bool m2mb_pdp_has_ipv6_alone(std::uint8_t cid) {
+    const auto has = [=](M2MB_PDP_IP_TYPE version) {
+        const auto record = addresses_of(cid, version);
+        return record && record->interface.valid;
+    };
+    return !has(M2MB_PDP_IPV4) && has(M2MB_PDP_IPV6);
+}
+
 int m2mb_pdp_get_iface_name(std::uint8_t cid, char* buffer, int length) {
     if (cid == 0 || cid > pdp::kSlots) return kDssFailed;
     int result = kDssFailed;

@@ -86,6 +86,9 @@ void m2mb_pdp_release(M2MB_PDP_T* handle);  // deactivates what it holds, then e
 // has not told the profile's type: a later try may succeed.
 int m2mb_pdp_activate_as_is(M2MB_PDP_T* handle, std::uint8_t cid);
 
+// Whether the context has an IPv6 address and none for IPv4, which may come a moment later.
+bool m2mb_pdp_has_ipv6_alone(std::uint8_t cid);
+
 // 0, or a negative result of the data service.
 int m2mb_pdp_get_iface_name(std::uint8_t cid, char* buffer, int length);
 
