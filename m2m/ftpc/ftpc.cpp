@@ -174,30 +174,32 @@ const char* text_of_lookup(int error) {
     return error >= 0 && error < std::ssize(kTexts) ? kTexts[error] : "unknown error";
 }
 
-bool resolve(const char* host, std::uint8_t cid, M2MB_SOCKADDR_IN_T& address) {
+bool resolve(const char* host, std::uint8_t cid, Address& address) {
     M2MB_SOCKET_HOSTENT_T entry;
     M2MB_SOCKET_HOSTENT_T* found;
     char room[1024];
     int error = 0;
-    if (m2mb_socket_bsd_get_host_by_name_2_r_cid(host, M2MB_SOCKET_INET, &entry, room, sizeof room,
-                                                 &found, &error, cid) != 0) {
+    if (m2mb_socket_bsd_get_host_by_name_2_r_cid(host, address.four.family, &entry, room,
+                                                 sizeof room, &found, &error, cid) != 0) {
         FTPC_ERROR("Get Host By Name");
         return fail(text_of_lookup(error));
     }
-    std::memcpy(&address.address, found->addresses[0], sizeof address.address);
+    void* out = address.six.address;
+    if (address.four.family == M2MB_SOCKET_INET) out = &address.four.address;
+    std::memcpy(out, found->addresses[0], found->length);
     FTPC_DEBUG("Retrieved address:");
-    FTPC_DEBUG(m2mb_socket_bsd_inet_ntop(M2MB_SOCKET_INET, &address.address, room, sizeof room));
+    FTPC_DEBUG(m2mb_socket_bsd_inet_ntop(address.four.family, out, room, sizeof room));
     return true;
 }
 
-bool connect_socket(int s, const Handle& handle, const M2MB_SOCKADDR_IN_T& server) {
+bool connect_socket(int s, const Handle& handle, const Address& server) {
     const std::uint32_t on = 1;
     if (m2mb_socket_set_cid(s, handle.cid) != 0 || !set_timeouts(s, handle.FTPTO) ||
         m2mb_socket_bsd_set_sock_opt(s, M2MB_SOCKET_SOL_SOCKET, M2MB_SOCKET_SO_REUSEADDR, &on,
                                      sizeof on) != 0) {
         return fail("Socket Error - m2mb_socket_bsd_set_sock_opt");
     }
-    return m2mb_socket_bsd_connect(s, &server, sizeof server) == 0 ||
+    return m2mb_socket_bsd_connect(s, &server, server.size()) == 0 ||
            fail("Socket Error - m2mb_socket_bsd_connect");
 }
 
@@ -311,9 +313,12 @@ int m2mb_ftpc_connect(Handle* handle, const char* server) {
         return fail("Wrong host address", kInvalid);
     }
     close_session(*handle);  // one whose QUIT has failed
-    M2MB_SOCKADDR_IN_T address{.port = m2mb_socket_bsd_htons(port)};
+    const bool is_ipv6 = m2mb_pdp_has_ipv6_alone(handle->cid);
+    Address address;
+    if (is_ipv6) address.six = {};
+    address.four.port = m2mb_socket_bsd_htons(port);
     if (!resolve(host, handle->cid, address)) return fail("CID association fail");
-    const int s = m2mb_socket_bsd_socket(M2MB_SOCKET_INET, M2MB_SOCKET_STREAM, sock::kTcp);
+    const int s = m2mb_socket_bsd_socket(address.four.family, M2MB_SOCKET_STREAM, sock::kTcp);
     if (!connect_socket(s, *handle, address)) {
         m2mb_socket_bsd_close(s);
         return fail("CANNOT connect");
@@ -322,11 +327,11 @@ int m2mb_ftpc_connect(Handle* handle, const char* server) {
 
     ftpc_conn& control = *handle->nControl;
     control.cid = handle->cid;
-    control.conn_mode = handle->mode;
+    control.conn_mode = handle->mode | (is_ipv6 ? M2MB_FTPC_EXTENDED : 0);  // the others are IPv4's
     control.PIPIgno = handle->PIPIgno;
     control.RCVTO = handle->FTPTO;
-    control.ps_ss_family = M2MB_SOCKET_INET;
-    control.server.four = address;
+    control.ps_ss_family = address.four.family;
+    control.server = address;
     control.ssl_config = handle->ssl_config;
     control.ssl_context = handle->ssl_context;
     std::strcpy(control.host, host);

@@ -1,5 +1,6 @@
 // For tests of what uses FTP: a server for virtual time. It lives in the module's own stack, behind
-// a network that is a mirror, and so is reached as "10.0.2.2:2121" once context 1 is up.
+// a network that is a mirror, and so is reached as "10.0.2.2:2121" once context 1 is up. One for
+// IPv6 has passive transfers only.
 #pragma once
 
 #include <map>
@@ -15,11 +16,13 @@ using testing_inet::Socket;
 
 class Server {
   public:
-    Server() {
+    explicit Server(sock::Family family = sock::kInet) : family_(family) {
         mirror_.on_packet = [this](testing_net::Bytes packet) {
-            const bool is_elsewhere = packet[16] == 192;  // the addresses behind a server's NAT
+            const bool is_ipv6 = packet[0] >> 4 == 6;
+            const bool is_elsewhere = !is_ipv6 && packet[16] == 192;  // behind a server's NAT
             if (has_outage || is_elsewhere) return;
-            std::swap_ranges(&packet[12], &packet[16], &packet[16]);  // source and destination
+            const int source = is_ipv6 ? 8 : 12, target = is_ipv6 ? 24 : 16;
+            std::swap_ranges(&packet[source], &packet[target], &packet[target]);
             mirror_.send(packet);
         };
     }
@@ -101,9 +104,10 @@ class Server {
         return final_reply;
     }
 
+    const sock::Family family_;
     testing_net::Tap mirror_;
-    Socket listener_ = testing_inet::listening(2121);
-    const Socket data_listener_ = testing_inet::listening(50000);
+    Socket listener_ = testing_inet::listening(2121, family_);
+    const Socket data_listener_ = testing_inet::listening(50000, family_);
     bool is_passive_ = true;
     std::uint16_t port_ = 50099;
     std::size_t offset_ = 0;

@@ -40,7 +40,7 @@ int download(M2MB_FOTA_DOWNLOAD type, const void* parameters) {
 
 bool holds_package() { return content(fota::kPackageArea, 300'002) == kPackage + '\xFF'; }
 
-void run(const std::function<void(testing_ftp::Server&)>& body) {
+void run(const std::function<void(testing_ftp::Server&)>& body, sock::Family family = sock::kInet) {
     nand::geometry.block_pages = 2;
     const auto start_clients = [] {
         net::hooks.httpc_init = httpc_init;
@@ -50,16 +50,17 @@ void run(const std::function<void(testing_ftp::Server&)>& body) {
                                       .device = &flash_driver,
                                       .starts = {npa_init, start_clients, testing_pdp::start}};
     testing_m2mb::run(ground, [&] {
-        testing_ftp::Server server;
+        testing_ftp::Server server(family);
         body(server);
     });
 }
 
 int over_http(const std::string& response,
-              M2MB_FOTA_HTTP_T where = {1, "10.0.2.2", 0, "/u", 9000, 0, nullptr}) {
+              M2MB_FOTA_HTTP_T where = {1, "10.0.2.2", 0, "/u", 9000, 0, nullptr},
+              sock::Family family = sock::kInet) {
     static std::uint16_t port = 80;  // one that was used lingers
     where.port = port == 80 ? 0 : port;
-    Socket listener = testing_inet::listening(port++);
+    Socket listener = testing_inet::listening(port++, family);
     const testing_inet::Task server([&] {
         const int s = dxi_accept(listener, nullptr, nullptr);
         if (s == -1) return;
@@ -110,7 +111,7 @@ TEST(FotaHttp, StoresTheBodyOrTellsWhyNot) {
     });
 }
 
-// Answers every question with 10.0.2.2.
+// Answers every question with 10.0.2.2, or 2001:db8:0:2::2.
 void serve_names(const Socket& socket) {
     using namespace std::string_literals;
     for (;;) {
@@ -118,9 +119,12 @@ void serve_names(const Socket& socket) {
         const std::string question = socket.receive(0, 512, &from);
         if (question.size() < 12 || question.starts_with("error")) return;
         const std::size_t end = question.find('\0', 12) + 5;
+        const std::string answer =
+            question[end - 3] == 1
+                ? "\xC0\x0C\0\1\0\1\0\0\0\x3C\0\4\x0A\0\2\2"s
+                : "\xC0\x0C\0\x1C\0\1\0\0\0\x3C\0\x10\x20\1\x0D\xB8\0\0\0\2\0\0\0\0\0\0\0\2"s;
         socket.send_to(from, question.substr(0, 2) + "\x81\x80\0\1\0\1\0\0\0\0"s +
-                                 question.substr(12, end - 12) +
-                                 "\xC0\x0C\0\1\0\1\0\0\0\x3C\0\4\x0A\0\2\2"s);
+                                 question.substr(12, end - 12) + answer);
     }
 }
 
@@ -415,6 +419,26 @@ bool is_context_up() {
     std::uint8_t is_active = 0;
     m2mb_pdp_get_status(asker, 1, &is_active);
     return is_active;
+}
+
+TEST(Fota, ComesOverIpv6WhereTheContextHasNothingElse) {
+    const auto body = [](testing_ftp::Server& server) {
+        testing_pdp::Client context;
+        context.activate(1, M2MB_PDP_IPV6);
+        Socket names(sock::kInet6, sock::kDatagram);
+        ASSERT_EQ(names.bind({{sock::kInet6}, 53}), 0);
+        const testing_inet::Task resolving([&] { serve_names(names); });
+        for (const char* host : {"web.test", "2001:db8:0:2::2"}) {
+            M2MB_FOTA_HTTP_T where{1, "", 0, "/u", 9000, 0, nullptr};
+            std::strcpy(where.host, host);
+            EXPECT_EQ(0, over_http(answer(200, kPackage), where, sock::kInet6)) << host;
+        }
+        EXPECT_TRUE(holds_package());
+        server.files["u.bin"] = kPackage;
+        EXPECT_EQ(0, over_ftp("ftp://ftp.test:2121/u.bin"));
+        names.close();
+    };
+    run(body, sock::kInet6);
 }
 
 TEST(FotaFtp, BringsTheContextUpForItsFileAndDownAgain) {

@@ -64,7 +64,7 @@ struct {
 struct Session {
     const M2MB_FOTA_HTTP_T& where;
     Reception& reception;
-    ip_addr server = 0;
+    sock::Address server{};
     char interface[24] = "";
     bool has_own_route = false;
     std::optional<dxi_net_ipv4_route> replaced_route{};  // the table has one place for the server
@@ -154,10 +154,13 @@ Status m2mb_fota_http_resolve_addr(Session& session) {
     const M2MB_FOTA_HTTP_T& where = session.where;
     if (!has_end(where.host) || where.host[0] == '\0') return M2MB_FOTA_BAD_ADDRESS;
     for (int tries = 1;; ++tries) {
-        dxi_ip_address found{.family = sock::kInet, .reserved = 0, .address = {}};
+        const bool is_ipv6 = m2mb_pdp_has_ipv6_alone(where.cid);
+        session.server = {is_ipv6 ? sock::kInet6 : sock::kInet};
+        dxi_ip_address found{.family = session.server.family, .reserved = 0, .address = {}};
         const int result = m2mb_socket_find_address(where.host, where.cid, found);
         if (result == 0) {
-            std::memcpy(&session.server, found.address, sizeof session.server);
+            std::ranges::copy_n(found.address, session.server.used().size(),
+                                session.server.bytes.begin());
             return kGoOn;
         }
         TRACE(ERROR, "Can't resolve address");
@@ -194,8 +197,11 @@ dxi_net_ipv4_routes list_routes() {
     return routes;
 }
 
-// So the connection goes over the context that was named, whichever is the default.
+// So the connection goes over the context that was named, whichever is the default. IPv6 has no
+// such routes.
 int m2mb_fota_http_set_route(Session& session) {
+    if (session.server.family == sock::kInet6) return 0;
+    const ip_addr server = session.server.four();
     ip_addr own, mask, gateway = 0;
     if (m2mb_pdp_get_iface_name(session.where.cid, session.interface, sizeof session.interface) !=
             0 ||
@@ -205,11 +211,11 @@ int m2mb_fota_http_set_route(Session& session) {
     const dxi_net_ipv4_routes before = list_routes();
     const auto* const end = before.entries + before.count;
     const auto* const known = std::find_if(before.entries, end, [&](auto& route) {
-        return route.destination == session.server && route.mask == kHostMask;
+        return route.destination == server && route.mask == kHostMask;
     });
     if (known == end || std::strcmp(known->name, session.interface) != 0) {
-        const int result = dxi_Net_IPv4_Route(session.interface, kDxiRouteAdd, &session.server,
-                                              &kHostMask, &gateway, nullptr);
+        const int result = dxi_Net_IPv4_Route(session.interface, kDxiRouteAdd, &server, &kHostMask,
+                                              &gateway, nullptr);
         if (result != 0) return result;
         session.has_own_route = true;
         if (known != end) session.replaced_route = *known;
@@ -250,8 +256,8 @@ bool m2mb_fota_http_connect(Session& session) {
         if (result != httpc::kOk) return false;
     }
     const M2MB_FOTA_HTTP_T& where = session.where;
-    if (const int failed = dxi_Net_HTTPc_Connect_Address(session.client, where.host, where.port,
-                                                         sock::Address::v4(session.server))) {
+    if (const int failed =
+            dxi_Net_HTTPc_Connect_Address(session.client, where.host, where.port, session.server)) {
         TRACE(ERROR, "http client connect failed %d", failed);
         return false;
     }
@@ -380,9 +386,9 @@ void m2mb_fota_http_disconnect(const Session& session) {
 
 // When somebody else has taken the place meanwhile, it stays his.
 void give_route_back(const Session& session) {
-    if (!session.has_own_route ||
-        dxi_Net_IPv4_Route(session.interface, kDxiRouteDelete, &session.server, &kHostMask, nullptr,
-                           nullptr) != 0) {
+    const ip_addr server = session.server.four();
+    if (!session.has_own_route || dxi_Net_IPv4_Route(session.interface, kDxiRouteDelete, &server,
+                                                     &kHostMask, nullptr, nullptr) != 0) {
         return;
     }
     if (const auto& route = session.replaced_route) {
