@@ -179,6 +179,11 @@ TEST(Client, ADualCallTriesBothFamiliesInTurnWhenNobodyAnswers) {
     });
 }
 
+const std::string kApnLink = R"(,{"n":"10","ov":"11:0"})";
+const std::string kApnProfile =
+    R"({"bn":"/11/0/","e":[{"n":"0","sv":"p"},{"n":"1","sv":"admin"},{"n":"4","v":3}]})"
+    "\n";
+
 class NetworkOfOneFamily : public testing::TestWithParam<int> {
   protected:
     static void offer(std::uint32_t type) {
@@ -195,6 +200,23 @@ TEST_P(NetworkOfOneFamily, IsEnoughForADualCall) {
         Scripted server(GetParam());
         start({.config = "IP_FAMILY=v4v6;", .uri = server.uri()});
         EXPECT_EQ(server.serve(10).path, "/rd");
+    });
+}
+
+// Else each refusal of the other family would begin all anew.
+TEST_P(NetworkOfOneFamily, StaysWithTheFactorysApnWhereTheServersIsRefused) {
+    run([] {
+        offer_one();
+        Scripted server(GetParam());
+        script("call refuse 27");
+        start({.config = "VERSION=1.1;APN=internet;IP_FAMILY=v4v6;",
+               .uri = server.uri(),
+               .server = kApnLink,
+               .documents = kApnProfile});
+        EXPECT_EQ(server.serve(10).path, "/rd");
+        log().clear();
+        sleep_s(100);
+        EXPECT_FALSE(has_logged("Start datacall for APN"));
     });
 }
 
@@ -350,11 +372,6 @@ TEST(Client, AProfileChoosesTheApnAndItsChangeMakesANewCall) {
         EXPECT_FALSE(has_logged("-hush"));
     });
 }
-
-const std::string kApnLink = R"(,{"n":"10","ov":"11:0"})";
-const std::string kApnProfile =
-    R"({"bn":"/11/0/","e":[{"n":"0","sv":"p"},{"n":"1","sv":"admin"},{"n":"4","v":3}]})"
-    "\n";
 
 // Else a server that has misspelt it could not mend it.
 TEST(Client, AnApnThatTheNetworkRefusesGivesWayToTheFactorysForAWhile) {

@@ -136,7 +136,8 @@ bool handle_loss(lwm2m_context* context, const Leg& leg) {
     leg.tell_profile(has_failed ? kApnCallFailed : kApnCallDisconnected);
     forget_address(context, leg);
     if (!has_failed || leg.leaves_profile()) return true;
-    if (!transport_detect_profile_change(leg.entry().id)) return retry(leg);
+    // Where the factory's APN stands in for a refused one there is always a change.
+    if (leg.is_spare() || !transport_detect_profile_change(leg.entry().id)) return retry(leg);
     if (lwm2m_server* server = lwm2m_idlist_find(context->servers, leg.entry().id))
         server->changes |= kApnChanged;
     return true;
