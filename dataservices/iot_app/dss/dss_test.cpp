@@ -275,12 +275,15 @@ TEST(DataCall, AFailedStartIsToldOnlyToItsHandle) {
     run([] {
         const std::uint32_t before = heap_at_rest();
         {
-            Call idle("internet"), single("nowhere"), dual("nowhere", kDssDualStack);
+            Call idle("internet"), single("nowhere"), dual("nowhere", kDssDualStack),
+                plain("nowhere", kDssNonIp);
             EXPECT_EQ(single.start(), Events{2});
             EXPECT_EQ(reason_of(single), Reason(6, 33));
             EXPECT_EQ(reason_of(single, kDssNonIpIndex), Reason(6, 33));
             EXPECT_EQ(dual.start(), Events{2});
             EXPECT_EQ(reason_of(dual, kDssIpv6Index), Reason(6, 33));
+            EXPECT_EQ(plain.start(), Events{2});
+            EXPECT_EQ(reason_of(plain, kDssNonIpIndex), Reason(6, 33));
             EXPECT_EQ(idle.events(), Events{});
 
             script("fail wds 0xA2 48");

@@ -64,7 +64,7 @@ int netmgr_service_get_call_end_reason(dss_handle value, netmgr_reason_request* 
     return with_handle(value, [=](const netmgr_hndl& handle) {
         if (request == nullptr || request->family >= handle.reasons.size()) return -1;
         is_attached(handle);
-        request->reason = handle.reasons[request->family];
+        request->reason = handle.reasons[handle.is_non_ip() ? +kNonIp : request->family];
         return 0;
     });
 }

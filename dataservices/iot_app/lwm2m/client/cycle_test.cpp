@@ -203,12 +203,13 @@ TEST_P(NetworkOfOneFamily, IsEnoughForADualCall) {
     });
 }
 
-// Else each refusal of the other family would begin all anew.
+// A profile without a type wants IPv4, so the IPv6 network refuses its family. Afterwards each
+// refusal of the factory's other family would begin all anew.
 TEST_P(NetworkOfOneFamily, StaysWithTheFactorysApnWhereTheServersIsRefused) {
     run([] {
         offer_one();
         Scripted server(GetParam());
-        script("call refuse 27");
+        script(GetParam() == AF_INET ? "call refuse 27" : "call refuse 51");
         start({.config = "VERSION=1.1;APN=internet;IP_FAMILY=v4v6;",
                .uri = server.uri(),
                .server = kApnLink,

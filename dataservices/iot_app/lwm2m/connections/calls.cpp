@@ -422,7 +422,8 @@ bool Leg::leaves_profile() const {
     if (entry_.apn_link == kFactoryApnLink || server == nullptr) return false;
     if ((is_dual() && is_ipv6_) || is_spare()) return false;  // one family is enough
     const auto reason = end_reason();
-    if (!reason || !reason->is_apn_refused()) return false;
+    if (!reason || !(reason->is_apn_refused() || (!is_dual() && reason->is_never_offered())))
+        return false;
     LWM2M_LOG(ERROR, "The network refuses the APN of SSID[%d] (%d)\n", entry_.id, reason->code);
     const bool is_first = !std::exchange(server->has_left_profile, true);
     server->profile_due = later(lwm2m_gettime(), is_first ? kFirstPauseSeconds : kPauseSeconds);
