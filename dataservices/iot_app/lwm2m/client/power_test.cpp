@@ -462,7 +462,8 @@ TEST(PowerSaving, AServerHearsOfTheClientWhereTheNetworkRefusesItsApn) {
     pass_time(folder, 76'000);
     const auto updates = [&] {
         lwm2m_client_start();
-        std::quick_exit(server.next(30).starts_with("POST /rd/5a") ? 0 : 1);
+        const bool is_told = server.next(30).starts_with("POST /rd/5a");
+        std::quick_exit(is_told && server.next(10).empty() ? 0 : 1);
     };
     EXPECT_EQ(live_once(folder, "call refuse 27", updates), folder.kPoweredOff);
 }

@@ -427,7 +427,7 @@ bool Leg::leaves_profile() const {
     LWM2M_LOG(ERROR, "The network refuses the APN of SSID[%d] (%d)\n", entry_.id, reason->code);
     const bool is_first = !std::exchange(server->has_left_profile, true);
     server->profile_due = later(lwm2m_gettime(), is_first ? kFirstPauseSeconds : kPauseSeconds);
-    server->changes |= kApnChanged;
+    server->changes |= kApnChanged | kUpdateNeeded;  // which shows whether it is reached
     raise(LWM2M_STEP_IND);
     return true;
 }

@@ -121,14 +121,15 @@ class Turn {
     bool change_apn() {
         server_->changes &= ~kApnChanged;
         const bool had_apn = lwm2m_idlist_find(context_->apns, id_) != nullptr;
-        if (server_->is_connected()) dxi_Coap_Close_Connection(server_->session);
+        const bool was_connected = server_->is_connected();
+        if (was_connected) dxi_Coap_Close_Connection(server_->session);
         call(steps.stop_data_calls, context_, CallKind::kRegistration, id_, false);
         if (steps.start_data_calls != nullptr &&
             steps.start_data_calls(context_, CallKind::kRegistration, id_, true) != 0) {
             return false;
         }
         apn_cfg* const apn = lwm2m_idlist_find(context_->apns, id_);
-        if (apn != nullptr) apn->profile_changed = true;
+        if (apn != nullptr) apn->profile_changed = was_connected;
         // A secondary call's event leads there from the main loop.
         if (find_again() && had_apn && apn != nullptr && apn->apn_class == kPrimaryApnClass) {
             call(steps.reconnect_server, context_, server_);
@@ -431,10 +432,8 @@ lwm2m_server* lwm2m_client::connect_registered(lwm2m_context* context, lwm2m_ser
     const std::uint16_t id = server->id;
     if (!has_address(context, server)) {
         LWM2M_LOG(HIGH, "No IP address for Server id so not connecting %d", id);
-        const bool gets_call = (server->changes & kApnChanged) != 0;
         renew_call(*context, *server);
         if (server->status == STATE_REGISTERED) outlast_silence(context, server);
-        if (gets_call) server->update_due = 0;
         return server;
     }
     server = open_connection(context, server);

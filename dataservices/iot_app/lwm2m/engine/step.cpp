@@ -158,6 +158,7 @@ void check_bootstrap(lwm2m_context* context) {
 
 // For a server that was registered before the restart. It still is when it cannot be reached now.
 void resume(lwm2m_context* context, lwm2m_server* server, std::uint32_t now) {
+    if ((server->changes & kApnChanged) != 0) return;  // it gets another call first
     if (server->status == STATE_REGISTERED && !server->is_connected() && now >= server->update_due)
         connect_registered(context, server);
 }
