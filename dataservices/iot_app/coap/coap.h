@@ -50,6 +50,10 @@ int dxi_Coap_Reconnect(coap_session_id session, const char* local_address,
 // was not carried out is to be forgotten, so that it comes again.
 void coap_forget_request(coap_session_id session, std::uint16_t message_id);
 
+// Whether that recent message of ours was the response to a request, and no notification. Peers
+// reset one that they have heard before, or beside another response to the same request.
+bool coap_was_response(coap_session_id session, std::uint16_t message_id);
+
 // Joins the blocks of a request, up to 4095 bytes. 0 when `*whole` is complete; it stays until the
 // session's next first block, or its end. Else `kContinue`, `kIncomplete` (also for a later block
 // of another path), `kTooLarge` or `kInternalError`.

@@ -53,6 +53,8 @@ Result send(Session& session, const Memory& memory, coap_message* message, coap_
     if (copy.type > kReset) return kFailed;
     if (!choose_token(copy, parameters, memory) || put(memory, message, copy) != kOk)
         return kInvalid;
+    if (is_response(copy.code) && copy.type != kAcknowledgement && !copy.has(kObserve))
+        session.responses[copy.id % session.responses.size()] = copy.id;
     if (copy.type == kConfirmable) {
         IOTAPP_LOG(HIGH, "COAP:Sending CON Message\n");
         return start_transaction(session, memory, message, copy, parameters);
@@ -203,6 +205,12 @@ bool coap_needs_handshake(coap_session_id id) {
     if (!session) return false;
     const Connection& connection = session->connection;
     return connection.is_prepared || (connection.dtls != 0 && has_been_idle(connection));
+}
+
+bool coap_was_response(coap_session_id id, std::uint16_t message_id) {
+    const Held session = find_session(id);
+    return session && message_id != 0 &&
+           session->responses[message_id % session->responses.size()] == message_id;
 }
 
 bool coap_may_be_forgotten(coap_session_id id) {

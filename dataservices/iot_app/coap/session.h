@@ -38,6 +38,8 @@ struct Session {
     Transaction* transactions = nullptr;
     Block1State block1;
     heap::Ptr<AnswerMemory> answers;  // null before the first request that changes something
+    // The ids of those last messages that were responses by themselves, each in its id's place.
+    std::array<std::uint16_t, 64> responses{};
 };
 
 // Keeps a session's record, also past its destruction. It must outlive the lock on that session.

@@ -47,6 +47,7 @@ void lwm2m_handle_reset(lwm2m_context* context, coap_session_id session,
         tell_applications(&message);
         observe_cancel(context, reset.id, session, nullptr);
     }
+    if (coap_was_response(session, reset.id)) return;  // who has asked knows the client
     if (lwm2m_server* const server = utils_serverBySession(context, session))
         doubt_registration(*server);
 }

@@ -158,10 +158,19 @@ TEST(Applications, AreToldWhatBecomesOfTheirAnswers) {
         EXPECT_EQ(server.next(), "2.01 /3303/7");
         server.reset();
         EXPECT_EQ(one.news(), "m9");
+        EXPECT_EQ(server.next(), "") << "it has asked, so it knows the client";
+
+        const auto have_value_reset = [&] {
+            lwm2m_app_data value = data;
+            value.msg_type = LWM2M_APP_NOTIFICATION;
+            value.code = coap::kContent;
+            ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &value), 0);
+            EXPECT_EQ(server.next(), "2.05 #0");
+            server.reset();
+        };
+        have_value_reset();
         EXPECT_EQ(server.next(), "POST /rd/5a") << "it may have forgotten the client";
-        ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
-        EXPECT_EQ(server.next(), "2.01 /3303/7");
-        server.reset();
+        have_value_reset();
         EXPECT_EQ(server.next(300), "") << "the application may not care";
         EXPECT_EQ(server.next(310), "POST /rd/5a") << "it may have forgotten the client again";
 
