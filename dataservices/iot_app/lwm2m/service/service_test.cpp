@@ -284,6 +284,25 @@ TEST(Applications, HearWhoObservesAnObjectThatTheyBringBack) {
     });
 }
 
+// Two files want to grow there, and only one finds a place, that of the registrations.
+TEST(Applications, AreObservedAnewWhereAFullFlashCouldNotKeepWhoDoes) {
+    run_served([](Manager& server) {
+        Application one;
+        EXPECT_EQ(one.create(3303, 0), 0);
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        const flash::Usage usage = flash::usage();
+        flash::file_capacity((usage.blocks - usage.free_blocks) * flash::kFileBlock);
+        EXPECT_TRUE(server.ask("observe /1/0/5").starts_with("2.05 #"));
+        EXPECT_EQ(server.ask("observe /3303/0"), "ack");
+        flash::file_capacity(usage.blocks * flash::kFileBlock);
+        EXPECT_EQ(registration_update(context(), 0, false), 0);
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        EXPECT_NE(content(kStatusFile), "");
+        one.see_restart();
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+    });
+}
+
 // A notification would have to wait for a silent one, and the others' with it.
 TEST(Applications, HearOnlyOfObserversThatHaveAnsweredTheUpdate) {
     run_served([](Manager& silent, Manager& server) {

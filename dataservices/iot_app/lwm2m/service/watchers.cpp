@@ -133,8 +133,9 @@ void save() {
     for (const Watcher& watcher : each(watchers)) {
         if (!is_replaced(watcher)) write_record(out, watcher.request);
     }
-    if (!replace_observers(kApplicationWatchersFile, out.written()))
-        SERVICE_LOG(ERROR, "Failed to persist the observations of application objects");
+    if (replace_observers(kApplicationWatchersFile, out.written())) return;
+    SERVICE_LOG(ERROR, "Failed to persist the observations of application objects");
+    efs_unlink(kApplicationWatchersFile);  // without it the next start registers anew
 }
 
 void load() {
