@@ -3,6 +3,7 @@
 
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/iot_app/lwm2m/engine/observe.h"
+#include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "platform/flash/power_cut.h"
 
 namespace {
@@ -120,6 +121,25 @@ TEST(Observations, AQuietServerHearsAnUpdateBeforeAValueAlsoBesideABusyOne) {
             EXPECT_EQ(server.next(), "2.05 #2 4711");
         },
         {.config = "ACK_TIMEOUT=60;", .documents = second_server(busy.uri())});
+}
+
+// It would reset a notification from the new port, and the observation would end.
+TEST(Observations, ABusyServerIsToldAChangeBehindTheUpdateThatItAccepts) {
+    Manager other;  // it wakes the client
+    run_managed(
+        [&](Manager& server) {
+            ASSERT_TRUE(other.next(30).starts_with("POST /rd?"));
+            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #1"));
+            sleep_s(70);
+            EXPECT_EQ(registration_update(lwm2m_client::context(), 0, false), 0);
+            EXPECT_EQ(server.receive().path, "/rd/5a");
+            server.answer(coap::kUnavailable);
+            EXPECT_EQ(other.next(), "POST /rd/5a");
+            script("set cell 4711");
+            EXPECT_EQ(server.next(60), "POST /rd/5a");
+            EXPECT_EQ(server.next(), "2.05 #2 4711");
+        },
+        {.documents = second_server(other.uri())});
 }
 
 TEST(Observations, ARefusedUpdateHoldsNoChangeBack) {

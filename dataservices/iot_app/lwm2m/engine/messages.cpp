@@ -425,6 +425,7 @@ std::uint8_t send_update(lwm2m_context* context, lwm2m_server* server, std::uint
         want_update(*server, kUpdateNeeded | changes);
         return coap::kUnavailable;
     }
+    note_silence(*server);  // first: a busy server answers, and learns no new port
     Message request = (changes & kParameterChanges) != 0
                           ? update_with_parameters(server, changes)
                           : plain_update(context, server, (changes & kUpdateWithObjects) != 0);
