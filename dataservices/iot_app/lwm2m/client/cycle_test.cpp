@@ -451,6 +451,42 @@ TEST(Client, AFailedRegistrationCanEndInAFactoryReset) {
     });
 }
 
+// The server 101 has failed beside another one, and is tried again a cycle later.
+void fail_beside(const std::function<void(Scripted& server, Scripted& other)>& body) {
+    run([&] {
+        Scripted other, server;
+        put(lwm2m_client::kCarrierFile,
+            "APN_NAME=internet\nSHORT_SERVER_ID1=101\nAPN_CLASS=2\nBS_IF_REG_FAILS=1\n;"
+            "APN_NAME=internet\nSHORT_SERVER_ID1=102\nAPN_CLASS=2\n;");
+        start({.config = "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=3600;",
+               .documents = second_server(other.uri())});
+        ASSERT_TRUE(server.receive());
+        server.answer(coap::kForbidden);
+        EXPECT_EQ(other.serve().path, "/rd");
+        EXPECT_FALSE(other.receive(1800));
+        raise(LWM2M_RESTART_IND);
+        EXPECT_EQ(other.serve().path, "/rd/5a");
+        ASSERT_TRUE(server.receive(2000));
+        body(server, other);
+    });
+}
+
+TEST(Client, AServerThatWasOnlyAwayCostsTheOthersNothing) {
+    fail_beside([](Scripted& server, Scripted& other) {
+        server.answer(coap::kCreated);
+        EXPECT_FALSE(other.receive(5000));
+    });
+}
+
+TEST(Client, ASecondFailureLeadsToTheFactoryResetAtOnce) {
+    fail_beside([](Scripted& server, Scripted& other) {
+        server.answer(coap::kForbidden);
+        EXPECT_EQ(other.serve(20).method, coap::kDelete);
+        EXPECT_EQ(other.serve(20).path, "/rd");
+        EXPECT_EQ(server.serve(20).path, "/rd");
+    });
+}
+
 TEST(Client, AFactoryResetDeregistersAndReadsTheFactorysFileAgain) {
     run([] {
         Scripted server;

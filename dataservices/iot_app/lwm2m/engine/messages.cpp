@@ -198,7 +198,7 @@ void note_registered(lwm2m_server* server) {
     server->registration_time = now - std::min(now, extra_age(*server));
     server->update_sent = server->updated_for_notifications = false;
     server->is_astray = server->is_doubted = false;
-    server->update_due = server->update_pause_s = 0;
+    server->update_due = server->update_pause_s = server->next_cycle_time = 0;
     server->changes_on_the_way = 0;
     server->profile_due = 0;  // it is reached without
     server->has_left_profile = false;

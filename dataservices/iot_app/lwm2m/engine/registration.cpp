@@ -169,9 +169,8 @@ class Turn {
 
     void while_failed() {
         vote(context_, server_);
-        if (server_->next_cycle_time == 0 || !is_due()) return;
+        if (!is_due()) return;
         server_->status = STATE_DEREGISTERED;
-        server_->next_cycle_time = 0;  // first: an attempt that fails at once sets the next
         start_one(context_, server_, timeout_s_);
         if (find_again()) persist_status(server_);
     }
@@ -283,6 +282,13 @@ class Turn {
     const std::uint32_t now_;
     std::uint32_t* const timeout_s_;
 };
+
+// The bootstrap costs the other servers their registrations, and this one may only have been away.
+// Without the setting a module that sleeps would forget the first try.
+bool has_another_try(const lwm2m_context& context, const lwm2m_server& failed) {
+    return cfg_info.per_regstatus_feat && lwm2m_server_count(&context) > 1 &&
+           failed.next_cycle_time != 0;
+}
 
 // Applications bring their objects one by one, also when the module wakes. One update tells of all.
 void ask_server(lwm2m_server& server, std::uint8_t changes) {
@@ -419,6 +425,7 @@ lwm2m_server_status registration_getStatus(const lwm2m_context* context) {
                 all = STATE_REG_PENDING;
                 break;
             case STATE_REG_FAILED:
+                if (has_another_try(*context, server)) break;
                 LWM2M_LOG(ERROR, "Registration failed for server id %d", server.id);
                 return STATE_REG_FAILED;
             default:

@@ -342,7 +342,12 @@ void fail_server(lwm2m_server* server, lwm2m_server_status failed) {
     // Without a data call the server has not failed. It is asked again over the next one.
     if (!has_address(context(), server)) return void(server->status = STATE_DEREGISTERED);
     server->status = failed;
-    server->next_cycle_time = later(lwm2m_gettime(), cfg_info.wait_time_to_trigger_next_reg_cycle);
+    // Without another cycle the bootstrap comes at once.
+    const bool is_second = server->next_cycle_time != 0 && failed == STATE_REG_FAILED;
+    server->next_cycle_time =
+        is_second && server->bootstrap_if_registration_fails
+            ? 0
+            : later(lwm2m_gettime(), cfg_info.wait_time_to_trigger_next_reg_cycle);
 }
 
 }  // namespace lwm2m_client

@@ -269,9 +269,13 @@ void store_bootstrap_wait(std::uint32_t until) {
     if (!file.write(bytes)) LWM2M_LOG(ERROR, "failed to store persistent value of bs status file");
 }
 
-// The factory reset leads to the bootstrap server, but not before the next cycle.
-void bootstrap_again(std::uint32_t now) {
-    const std::uint32_t wait_s = cfg_info.wait_time_to_trigger_next_reg_cycle;
+// The factory reset leads to the bootstrap server, but not before the next cycle. A server without
+// another one has waited for it already.
+Next bootstrap_again(const lwm2m_context& context, std::uint32_t now) {
+    std::uint32_t wait_s = cfg_info.wait_time_to_trigger_next_reg_cycle;
+    for (const lwm2m_server& server : each(context.servers)) {
+        if (server.status == STATE_REG_FAILED && server.next_cycle_time == 0) wait_s = 0;
+    }
     raise(LWM2M_FACTORY_RESET_IND);
     LWM2M_LOG(HIGH, "Rebootstrapping after %u sec", wait_s);
     lwm2m_notify_state(LWM2M_EVENT_REGISTRATION_FAILED);
@@ -281,11 +285,12 @@ void bootstrap_again(std::uint32_t now) {
     }
     lwm2m_notify_state(LWM2M_EVENT_REBOOTSTRAP);
     store_bootstrap_wait(later(now, wait_s));
+    return kLater;
 }
 
 Next when_registering(lwm2m_context* context, std::uint32_t now, std::uint32_t*) {
     const lwm2m_server_status status = registration_getStatus(context);
-    if (status == STATE_REG_FAILED) bootstrap_again(now);
+    if (status == STATE_REG_FAILED) return bootstrap_again(*context, now);
     if (status != STATE_REGISTERED) return kDone;
     set_state(context, STATE_READY);
     share_state(STATE_READY);
@@ -298,7 +303,7 @@ Next when_ready(lwm2m_context* context, std::uint32_t now, std::uint32_t*) {
         if (server.version == 0) server.version = stored_version(server.id);
         if (server.version == 0) server.version = cfg_info.version;
     }
-    if (registration_getStatus(context) == STATE_REG_FAILED) bootstrap_again(now);
+    if (registration_getStatus(context) == STATE_REG_FAILED) return bootstrap_again(*context, now);
     return kDone;
 }
 
