@@ -434,6 +434,8 @@ TEST(Fota, ComesOverIpv6WhereTheContextHasNothingElse) {
             EXPECT_EQ(0, over_http(answer(200, kPackage), where, sock::kInet6)) << host;
         }
         EXPECT_TRUE(holds_package());
+        const M2MB_FOTA_HTTP_T elsewhere{1, "10.0.2.2", 0, "/u", 9000, 0, nullptr};
+        EXPECT_EQ(7, download(M2MB_FOTA_HTTP, &elsewhere)) << "the URL is valid";
         server.files["u.bin"] = kPackage;
         EXPECT_EQ(0, over_ftp("ftp://ftp.test:2121/u.bin"));
         names.close();

@@ -166,7 +166,9 @@ Status m2mb_fota_http_resolve_addr(Session& session) {
         TRACE(ERROR, "Can't resolve address");
         if (result == M2MB_SOCKET_EADDRNOTAVAIL) return M2MB_FOTA_NO_PACKAGE;  // no context
         if (result > 0 || tries == kLookUps) {
-            return result == dns::kTimeout ? M2MB_FOTA_NO_PACKAGE : M2MB_FOTA_BAD_ADDRESS;
+            // An IPv4 address is right on other networks.
+            const bool may_be_right = result == dns::kTimeout || (is_ipv6 && result > 0);
+            return may_be_right ? M2MB_FOTA_NO_PACKAGE : M2MB_FOTA_BAD_ADDRESS;
         }
         sleep_for(kRetryDelayMs);
     }
