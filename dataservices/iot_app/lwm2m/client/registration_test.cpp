@@ -488,7 +488,8 @@ TEST(Registration, ARestartTellsTheServerWhereTheClientIs) {
         const std::string stored = content(lwm2m_client::kStatusFile);
         ASSERT_EQ(stored.size(), 164u);
         EXPECT_EQ(stored.substr(0, 132), "\1\0\0\0/rd/5a"s + std::string(122, 0));
-        EXPECT_EQ(stored.substr(136), "\x64"s + std::string(23, 0) + "\x65\0\1\1"s);
+        EXPECT_EQ(stored.substr(136),
+                  "\x64\0\0\0"s + stored.substr(132, 4) + std::string(16, 0) + "\x65\0\1\1"s);
         lwm2m_client::raise(LWM2M_RESTART_IND);
         const Request first = server.serve(10), next = server.serve();
         EXPECT_EQ(first.path, "/rd/5a");
@@ -507,6 +508,12 @@ TEST(Registration, OlderFirmwareLeavesOneInWhichNobodyKnowsWhoObservesApplicatio
         EXPECT_EQ(server.next().substr(0, 9), "POST /rd?");
         lwm2m_client::raise(LWM2M_RESTART_IND);
         EXPECT_EQ(server.next().substr(0, 11), "POST /rd/5a") << "this one is of this firmware";
+
+        std::string touched = content(lwm2m_client::kStatusFile);
+        --touched[132];  // when the server was last heard
+        put(lwm2m_client::kStatusFile, touched);
+        lwm2m_client::raise(LWM2M_RESTART_IND);
+        EXPECT_EQ(server.next().substr(0, 9), "POST /rd?") << "older firmware has run meanwhile";
     });
 }
 

@@ -19,6 +19,8 @@ constexpr std::size_t kVersionRecordSize = 8;
 
 constexpr int kStatusFileMode = 0744;
 constexpr std::size_t kCountSize = 4, kEntrySize = 160;
+// In a registered entry, a copy of its first word. Older firmware keeps it as it was.
+constexpr std::size_t kCopyWord = 2;
 constexpr std::uint8_t kRegisteredCode = 1, kDisabledCode = 2, kNothingCode = 5, kLastCode = 12;
 
 // What a status code stands for, and which field each of an entry's words holds.
@@ -126,6 +128,7 @@ void note(const lwm2m_server& server, Entry& entry) {
         if (fields[i] != nullptr) entry.words[i] = server.*fields[i];
     }
     if (entry.code != kRegisteredCode) return;
+    entry.words[kCopyWord] = entry.words[0];
     std::ranges::fill(entry.location, '\0');
     location_of(server).copy(entry.location, sizeof entry.location - 1);
 }
@@ -156,10 +159,17 @@ void owe_update(lwm2m_server& server) {
     server.update_due = lwm2m_client_data.next_turn;
 }
 
+// Older firmware has talked to the server meanwhile. It has not kept who observes applications'
+// objects since.
+bool is_of_older_firmware(const Entry& entry) {
+    const std::uint32_t copy = entry.words[kCopyWord];
+    return entry.code == kRegisteredCode && copy != 0 && copy != entry.words[0];
+}
+
 bool restore(const Entry& entry, lwm2m_server& server) {
     if (entry.code == 0 || entry.code > kLastCode) return false;
     const Meaning& meaning = kMeanings[entry.code - 1];
-    if (!outlasts_sleep(meaning.status)) return true;
+    if (!outlasts_sleep(meaning.status) || is_of_older_firmware(entry)) return true;
     server.is_bootstrapped = entry.is_bootstrapped == 1;
     server.status = meaning.status;
     for (std::size_t i = 0; i < meaning.words.size(); ++i) {
