@@ -9,6 +9,7 @@
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/psm/client/dxi_psm.h"
 #include "dataservices/iot_app/psm/client/testing.h"
+#include "platform/bytes/bytes.h"
 #include "platform/hw/rtc.h"
 #include "platform/modem/services/profiles.h"
 
@@ -803,6 +804,52 @@ TEST(PowerSaving, AStartWithoutANetworkCostsNoRegistration) {
         std::quick_exit(server.next(60) == "POST /rd/5a" ? 0 : 1);
     };
     EXPECT_EQ(live("", updates), folder.kPoweredOff);
+}
+
+// Though the application sleeps for a day, and the network wakes nobody.
+TEST(PowerSaving, AStartWithoutANetworkIsNotTheLastForADay) {
+    const testing_flash::Folder folder;
+    std::uint8_t modem[9];
+    ByteWriter out(modem);
+    out.u8(1);
+    for (const std::uint32_t timer_s : {60, 1'000'000}) out.le32(timer_s);
+    std::filesystem::create_directories(folder.path() + "/modem");
+    testing_host::write_file(folder.path() + "/modem/psm",
+                             {reinterpret_cast<const char*>(modem), sizeof modem});
+    Manager server;
+    const auto live = [&](const char* steps, const std::function<void()>& body) {
+        return live_once(folder, steps, [&] {
+            begin_application(20, 86'400);
+            body();
+        });
+    };
+    const auto hears_nobody = [] {
+        put("/begun", std::to_string(lwm2m_gettime()));
+        start(thrifty());
+        sleep_s(300);
+    };
+    EXPECT_EQ(live("net none", hears_nobody), hw::kResetStatus);
+    const auto registers = [&] {
+        lwm2m_client_start();
+        EXPECT_TRUE(server.next(60).starts_with("POST /rd?"));
+        EXPECT_LT(lwm2m_gettime() - std::stoi(content("/begun")), 1200u);
+        std::quick_exit(testing::Test::HasFailure());
+    };
+    EXPECT_EQ(live("", registers), folder.kPoweredOff);
+}
+
+TEST(PowerSaving, WithoutANetworkTheOthersChooseTheMomentTheMoreTheLongerThatLasts) {
+    testing_client::run([] {
+        start_daemon("set psm 1\nnet none");
+        stay_on();
+        start(thrifty());
+        sleep_s(70);
+        EXPECT_EQ(vote_in_force().start, 900u);
+        EXPECT_EQ(vote_in_force().end, 3600u);
+        sleep_s(4 * 3600);
+        EXPECT_EQ(vote_in_force().start, 3600u);
+        EXPECT_GT(vote_in_force().end, 3 * 3600u);
+    });
 }
 
 TEST(PowerSaving, AStartALittleBeforeAnUpdateWaitsForTheNetwork) {

@@ -17,12 +17,12 @@ constexpr int kNoWindow = -1, kNoContext = -2, kNoMemory = -3, kNoNode = -7;
 enum NodeChange : std::uint8_t { kAdded = 1, kToBeRemoved = 2, kChanged = 4 };
 
 // The time of the last vote, of the client's next turn, and the window that it has voted for:
-// start, end, and whether it needs the modem. Older files end with the turn.
+// start, end, and whether it needs the modem; and `away_since`. Older files end with the turn, or
+// before the last one.
 constexpr char kNextTurnFile[] = "/datatx/lwm2m/next_turn";
-// The window for want of a network. Nobody else votes for its begin, unless the client is alone.
-constexpr std::uint32_t kShortestRestSeconds = 900, kLongestRestSeconds = 86400;
-// The latest begin when a registration would be over before the others wake the module.
-constexpr std::uint32_t kLongestPauseSeconds = 3600;
+// The window for want of a network begins between these.
+constexpr std::uint32_t kShortestRestSeconds = 900, kLongestPauseSeconds = 3600;
+constexpr std::uint32_t kFarSeconds = 86400;  // an update that does not count yet
 
 lwm2m_psm_context* psm_of(const lwm2m_context* context) {
     return context != nullptr ? context->psm : nullptr;
@@ -55,18 +55,19 @@ int withdraw_vote(lwm2m_psm_context& psm) {
 std::uint32_t end_of_vote(const lwm2m_psm_context& psm) { return later(psm.vote_time, psm.start); }
 
 void store_next_turn(const lwm2m_psm_context& psm) {
-    std::uint8_t bytes[20];
+    std::uint8_t bytes[24];
     ByteWriter out(bytes);
     out.le32(psm.vote_time);
     for (const std::uint32_t left : {psm.turn, psm.start, psm.end})
         out.le32(later(psm.vote_time, left));
     out.le32(psm.needs_modem);
+    out.le32(lwm2m_client_data.away_since);
     if (!replace_file(kNextTurnFile, bytes)) LWM2M_LOG(ERROR, "The next turn cannot be stored");
 }
 
-// Until the last moment for an update, if that comes within the longest rest; else that.
+// Until the last moment for an update; at most `kFarSeconds`.
 std::uint32_t time_to_update(const lwm2m_context& context, std::uint32_t now) {
-    std::uint32_t least = kLongestRestSeconds;
+    std::uint32_t least = kFarSeconds;
     for (const lwm2m_server& server : each(context.servers)) {
         const std::uint32_t end = registration_end(server),
                             last = end - std::min(end, cfg_info.transport_guard);
@@ -77,10 +78,9 @@ std::uint32_t time_to_update(const lwm2m_context& context, std::uint32_t now) {
 
 void rest_without_network(lwm2m_context* context) {
     lwm2m_psm_context& psm = *context->psm;
-    const auto& client = lwm2m_client_data;
+    auto& client = lwm2m_client_data;
     const std::uint32_t now = lwm2m_gettime();
-    const std::uint32_t left_s =
-        client.is_roaming ? kLongestRestSeconds : time_to_update(*context, now);
+    const std::uint32_t left_s = client.is_roaming ? kFarSeconds : time_to_update(*context, now);
     // Before its turn it waits only where a rest would cost a registration.
     const bool is_patient = !client.is_roaming && (now >= client.next_turn ||
                                                    left_s < kShortestRestSeconds || psm.has_host);
@@ -91,11 +91,16 @@ void rest_without_network(lwm2m_context* context) {
         return;
     }
     LWM2M_LOG(HIGH, "There is no network that the client may use");
+    const bool is_update_near = left_s < kFarSeconds;
+    if (is_update_near || client.away_since == 0) client.away_since = now;
+    const std::uint32_t away_s = now - client.away_since;
     psm.turn = std::max(kShortestRestSeconds, std::max(client.next_turn, now) - now);
     psm.start = psm.turn;
-    if (left_s < kLongestRestSeconds && now >= client.next_turn)
-        psm.start = std::clamp(left_s / 2, kShortestRestSeconds, kLongestPauseSeconds);
-    psm.end = std::max(left_s, psm.start);
+    if (now >= client.next_turn) {
+        psm.start = std::clamp((is_update_near ? left_s : away_s) / 2, kShortestRestSeconds,
+                               kLongestPauseSeconds);
+    }
+    psm.end = std::max(is_update_near ? left_s : away_s + kLongestPauseSeconds, psm.start);
     psm.needs_modem = true;
     lwm2m_psm_vote(context);
 }
@@ -191,6 +196,7 @@ int adopt(const lwm2m_context& context, const psm_wake_interval& common) {
     psm.turn = turn_of(context);
     psm.needs_modem = common.needs_modem;
     psm.waits_for_bootstrap = false;
+    lwm2m_client_data.away_since = 0;
     return 0;
 }
 
@@ -438,8 +444,13 @@ std::uint32_t read_next_turn() {
                         now = lwm2m_gettime();
     const bool is_of_this_clock = voted <= now;
     lwm2m_client_data.has_slept = is_of_this_clock;
-    if (!is_of_this_clock || turn <= later(now, kLeadSeconds)) return 0;
-    if (std::uint8_t rest[12]; file.read(rest) == File::Read::kWhole) {
+    if (!is_of_this_clock) return 0;
+    std::uint8_t rest[12];
+    const bool has_window = file.read(rest) == File::Read::kWhole;
+    if (file.read(std::span(bytes).first(4)) == File::Read::kWhole)
+        lwm2m_client_data.away_since = ByteReader(bytes).le32();
+    if (turn <= later(now, kLeadSeconds)) return 0;
+    if (has_window) {
         ByteReader window(rest);
         const std::uint32_t start = window.le32(), end = window.le32();
         const psm_vote_window vote{0, psm_in(start - now), psm_in(end - now), window.le32()};
