@@ -115,6 +115,8 @@ void open_modem_clients() {
                             iotapp_pcx_wms_init, iotapp_pcx_wds_init, iotapp_pcx_uim_init}) {
         open();
     }
+    // At once: a host may read, and delete, what comes while the client starts.
+    if (wms_set_mt_report() != 0) LWM2M_LOG(ERROR, " PCX_WMS SET Event Report req failed ...!!");
     device_info_clients_init();  // it passes their indications on
     listen_to_device(kInfoThirdDataService);
 }

@@ -226,6 +226,16 @@ TEST(Sms, IsFoundInTheStoreWhenItCameWhileNobodyListened) {
         kSleepy);
 }
 
+TEST(Sms, IsHeardAlsoWhenAHostDeletesItWhileTheClientStarts) {
+    run([] {
+        start(kSleepy);
+        testing_kernel::sleep_ms(500);
+        push(kReset);
+        EXPECT_TRUE(modem::message_store(kWmsNonVolatile)->remove(0));
+        EXPECT_TRUE(within(60, [] { return has_logged("Factory Reset through SMS"); }));
+    });
+}
+
 class UnheardSms : public testing::TestWithParam<const char*> {};
 TEST_P(UnheardSms, IsFoundOnceTheModemReports) {
     run_managed(

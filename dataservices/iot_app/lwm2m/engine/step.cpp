@@ -362,7 +362,6 @@ std::uint8_t lwm2m_configure(lwm2m_context* context, const char* alternate_path,
         context->objects = lwm2m_idlist_add(context->objects, object);
     }
     refresh_acl_shortcuts(context, lwm2m_idlist_find(context->objects, kAccessControlObject));
-    if (wms_set_mt_report() != 0) LWM2M_LOG(ERROR, " PCX_WMS SET Event Report req failed ...!!");
     return 0;
 }
 
