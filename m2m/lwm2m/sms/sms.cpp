@@ -318,7 +318,8 @@ void on_incoming(M2MB_SMS_T* handle, const M2MB_SMS_INCOMING_T& incoming) {
 
 // A host may list what came before the agent has started. An older one may have been carried out.
 bool is_new_wake_up(const Message& message) {
-    constexpr std::int64_t kLongest = 2 * 24 * 3600;  // in any zone
+    // The network stamps it when it is sent, and keeps it for a week while the module is off.
+    constexpr std::int64_t kLongest = 8 * 24 * 3600;
     return is_of_kind(message.text(), kWakeKind) &&
            std::abs(std::int64_t{time_get_secs()} - message.sent) < kLongest;
 }

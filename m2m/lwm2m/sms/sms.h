@@ -9,7 +9,7 @@
 //
 // What came while the module was off waits there, too. At the first start of all it is only
 // deleted: older firmware left everything unread, also what it had carried out. What a host has
-// read by then stays, but for an F01 of the last two days.
+// read by then stays, but for an F01 of the last week.
 #pragma once
 
 // Once, at start. `ini_path`, which may be null, names the settings with the APN class. -1: no

@@ -224,7 +224,7 @@ TEST(AgentMessages, EarlyOnesAreTakenAlsoFromALateCard) {
 }
 
 class ListedByTheHost : public testing::TestWithParam<int> {};
-INSTANTIATE_TEST_SUITE_P(DaysAgo, ListedByTheHost, testing::Values(1, 3));
+INSTANTIATE_TEST_SUITE_P(DaysAgo, ListedByTheHost, testing::Values(7, 9));
 
 TEST_P(ListedByTheHost, CountsWhileItIsNew) {
     run([](Peer& server) {
@@ -242,7 +242,7 @@ TEST_P(ListedByTheHost, CountsWhileItIsNew) {
         time_jul_from_secs(time_get_secs() + GetParam() * 86'400, &day);
         ASSERT_TRUE(time_set_julian(&day));
         start();
-        const bool is_new = GetParam() < 2;
+        const bool is_new = GetParam() < 8;
         EXPECT_EQ(is_new ? "POST rd" : "", server.serve(5));
         EXPECT_EQ(is_new ? listed.substr(0, listed.rfind("+CMGL")) + "OK" : listed, ask("+CMGL=4"));
     });
