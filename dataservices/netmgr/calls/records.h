@@ -74,9 +74,11 @@ struct dss_end_reason {
         constexpr int kIpv4Only = 50, kIpv6Only = 51;
         return type == kNetworkReason && (code == kIpv4Only || code == kIpv6Only);
     }
-    // The APN: barred by the operator, unknown, with wrong credentials, not subscribed.
+    // The APN: barred by the operator, unknown, with wrong credentials, not subscribed. Or it has
+    // no such PDN type (28), or only those with IP (57) or the one without (58).
     bool is_apn_refused() const {
-        return type == kNetworkReason && (code == 8 || code == 27 || code == 29 || code == 33);
+        return type == kNetworkReason && (code == 8 || code == 27 || code == 28 || code == 29 ||
+                                          code == 33 || code == 57 || code == 58);
     }
 
     std::int32_t type;

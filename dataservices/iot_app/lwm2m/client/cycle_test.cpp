@@ -374,7 +374,7 @@ TEST(Client, AProfileChoosesTheApnAndItsChangeMakesANewCall) {
     });
 }
 
-// Else a server that has misspelt it could not mend it.
+// Else a server that has misspelt it, or ordered a PDN type that it lacks, could not mend it.
 TEST(Client, AnApnThatTheNetworkRefusesGivesWayToTheFactorysForAWhile) {
     run([] {
         Scripted server;
@@ -386,7 +386,7 @@ TEST(Client, AnApnThatTheNetworkRefusesGivesWayToTheFactorysForAWhile) {
         EXPECT_TRUE(has_logged("Start datacall for APN (internet)"));
         const auto has_profile = [] { return has_logged("Start datacall for APN (admin)"); };
         for (const int pause_s : {60, 900}) {  // the server is silent there
-            if (pause_s == 60) script("call refuse 27");
+            if (pause_s == 60) script("call refuse 57");
             log().clear();
             EXPECT_FALSE(within(pause_s - 10, has_profile));
             EXPECT_TRUE(within(80, has_profile));
