@@ -123,8 +123,9 @@ TEST(Observations, AQuietServerHearsAnUpdateBeforeAValueAlsoBesideABusyOne) {
         {.config = "ACK_TIMEOUT=60;", .documents = second_server(busy.uri())});
 }
 
-// It would reset a notification from the new port, and the observation would end.
-TEST(Observations, ABusyServerIsToldAChangeBehindTheUpdateThatItAccepts) {
+// It learns no new port from an update that it cannot take. Without a NAT there is none, so values
+// go on, and only its resets do not count.
+TEST(Observations, ABusyServerThatResetsAChangeGoesOnObserving) {
     Manager other;  // it wakes the client
     run_managed(
         [&](Manager& server) {
@@ -136,8 +137,11 @@ TEST(Observations, ABusyServerIsToldAChangeBehindTheUpdateThatItAccepts) {
             server.answer(coap::kUnavailable);
             EXPECT_EQ(other.next(), "POST /rd/5a");
             script("set cell 4711");
-            EXPECT_EQ(server.next(60), "POST /rd/5a");
             EXPECT_EQ(server.next(), "2.05 #2 4711");
+            server.reset();
+            EXPECT_EQ(server.next(), "POST /rd/5a");
+            script("set cell 4712");
+            EXPECT_EQ(server.next(), "2.05 #3 4712");
         },
         {.documents = second_server(other.uri())});
 }

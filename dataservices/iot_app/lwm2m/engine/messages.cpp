@@ -299,6 +299,7 @@ void fail_update(const Reply& reply) {
     } else {
         // It has heard the client, and gets no other update that a notification could wait for.
         server->updated_for_notifications = lwm2m_client_data.is_asleep = false;
+        server->update_pause_s = 0;
         if (is_registered(*server)) {
             server->is_astray = false;
             lwm2m_notify_state(LWM2M_EVENT_AWAKE);
@@ -425,7 +426,6 @@ std::uint8_t send_update(lwm2m_context* context, lwm2m_server* server, std::uint
         want_update(*server, kUpdateNeeded | changes);
         return coap::kUnavailable;
     }
-    note_silence(*server);  // first: a busy server answers, and learns no new port
     Message request = (changes & kParameterChanges) != 0
                           ? update_with_parameters(server, changes)
                           : plain_update(context, server, (changes & kUpdateWithObjects) != 0);

@@ -433,7 +433,8 @@ void note_silence(lwm2m_server& server) {
 
 bool knows_address(coap_session_id session) {
     const lwm2m_server* const server = utils_serverBySession(context(), session);
-    return server == nullptr || !server->is_astray;
+    // A busy server has answered the last update, and learned no new port from it.
+    return server == nullptr || (!server->is_astray && server->update_pause_s == 0);
 }
 
 void repeat_unconfirmed(lwm2m_context* context, const lwm2m_server& server) {
