@@ -823,19 +823,25 @@ TEST(PowerSaving, AStartWithoutANetworkIsNotTheLastForADay) {
             body();
         });
     };
-    const auto hears_nobody = [] {
+    const auto hears_nobody = [](const std::function<void()>& begin) {
         put("/begun", std::to_string(lwm2m_gettime()));
-        start(thrifty());
+        begin();
         sleep_s(300);
     };
-    EXPECT_EQ(live("net none", hears_nobody), hw::kResetStatus);
+    EXPECT_EQ(live("net none", [&] { hears_nobody([] { start(thrifty()); }); }), hw::kResetStatus);
     const auto registers = [&] {
         lwm2m_client_start();
         EXPECT_TRUE(server.next(60).starts_with("POST /rd?"));
         EXPECT_LT(lwm2m_gettime() - std::stoi(content("/begun")), 1200u);
-        std::quick_exit(testing::Test::HasFailure());
+        if (testing::Test::HasFailure()) std::quick_exit(1);
+        sleep_s(5);
+        script("net none");
+        sleep_s(300);
     };
-    EXPECT_EQ(live("", registers), folder.kPoweredOff);
+    EXPECT_EQ(live("", registers), hw::kResetStatus);
+    // The registration is over now, and the network was gone before that sleep.
+    EXPECT_EQ(live("net none", [&] { hears_nobody(lwm2m_client_start); }), hw::kResetStatus);
+    EXPECT_EQ(live("", registers), hw::kResetStatus);
 }
 
 TEST(PowerSaving, WithoutANetworkTheOthersChooseTheMomentTheMoreTheLongerThatLasts) {

@@ -92,7 +92,11 @@ void rest_without_network(lwm2m_context* context) {
     }
     LWM2M_LOG(HIGH, "There is no network that the client may use");
     const bool is_update_near = left_s < kFarSeconds;
-    if (is_update_near || client.away_since == 0) client.away_since = now;
+    if (is_update_near) {
+        client.away_since = 0;  // the sleep until then may last a day without a look for one
+    } else if (client.away_since == 0) {
+        client.away_since = now;
+    }
     const std::uint32_t away_s = now - client.away_since;
     psm.turn = std::max(kShortestRestSeconds, std::max(client.next_turn, now) - now);
     psm.start = psm.turn;
