@@ -423,6 +423,8 @@ std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server) {
 
 std::uint8_t send_update(lwm2m_context* context, lwm2m_server* server, std::uint8_t changes) {
     if (awaits_handshake(context, server)) {
+        // Until then a notification would come from a port that the server does not know.
+        server->is_astray |= is_registered(*server) && cfg_info.reg_update_on_reconnect;
         want_update(*server, kUpdateNeeded | changes);
         return coap::kUnavailable;
     }

@@ -152,13 +152,6 @@ void release_held(lwm2m_context* context, Outbox& outbox) {
     }
 }
 
-// After a long silence the next message shakes hands from a new port, where the server may look for
-// its client only when that has told it by an update.
-bool begins_anew(const lwm2m_server& server) {
-    return cfg_info.reg_update_on_reconnect && server.is_connected() &&
-           coap_needs_handshake(server.session);
-}
-
 // The answer that begins its observation comes before any notification.
 bool awaits_position(lwm2m_uri path) {
     const auto begins = [](void* item, void* wanted) -> int {
@@ -308,7 +301,7 @@ class Look {
             return hold_until_updated();
         if (server_.status != STATE_REGISTERED) return;
         note_silence(server_);
-        if (server_.is_astray || begins_anew(server_)) return hold_until_updated();
+        if (server_.is_astray) return hold_until_updated();
         coap_message* const message = outbox.add(watcher_);
         if (message == nullptr) return;
         LWM2M_LOG(HIGH, "Sending notify on watcher: %p to %d server", &watcher_, server_.id);
@@ -427,8 +420,9 @@ void note_notification(lwm2m_watcher& watcher, const Reading& reading, coap_mess
 }
 
 void note_silence(lwm2m_server& server) {
-    if (is_registered(server) && server.is_connected() && server.ip_family != kNonIp)
-        server.is_astray |= coap_may_have_moved(server.session, cfg_info.ack_timeout);
+    if (!is_registered(server) || !server.is_connected() || server.ip_family == kNonIp) return;
+    server.is_astray |= coap_may_have_moved(server.session, cfg_info.ack_timeout) ||
+                        (cfg_info.reg_update_on_reconnect && coap_needs_handshake(server.session));
 }
 
 bool knows_address(coap_session_id session) {

@@ -2,8 +2,10 @@
 #include "dataservices/iot_app/lwm2m/service/service.h"
 
 #include "core/services/timetick/units.h"
+#include "dataservices/iot_app/coap/testing/testing.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
+#include "dataservices/iot_app/lwm2m/engine/steps.h"
 #include "dataservices/iot_app/lwm2m/service/registry.h"
 #include "dataservices/iot_app/lwm2m/service/testing.h"
 #include "platform/flash/files.h"
@@ -630,6 +632,43 @@ TEST(Applications, NotifyAServerWhenItKnowsWhereTheClientIs) {
         EXPECT_EQ(server.next(), "POST /rd/5a");
         EXPECT_TRUE(server.next().starts_with("2.05"));
     });
+}
+
+// After a silence a DTLS session begins from another port, where the server may not look for its
+// device.
+TEST(Applications, NotifyBehindTheUpdateWithWhichEachConnectionBegins) {
+    testing_coap::Peer peer({"--psk", "0123456789abcdef"});
+    peer.pause = [] { testing_kernel::sleep_ms(10); };
+    lwm2m_service_connect();
+    const auto live = [&] {
+        start({.config = "ACK_TIMEOUT=3000;REG_UPDATE_ON_RECONNECT=1;",
+               .uri = "coaps://10.0.2.2:" + std::to_string(peer.secure_port()),
+               .lifetime = 86400,
+               .security =
+                   R"({"n":"2","v":0},{"n":"3","sv":"me"},{"n":"5","sv":"0123456789abcdef"})"});
+        static const auto connect = steps.connect_server;
+        steps.connect_server = [](lwm2m_server* to, lwm2m_context* context) {
+            cfg_info.session_timeout = 2;  // the file asks for a minute at least
+            return connect(to, context);
+        };
+        ASSERT_TRUE(peer.next_line("device").starts_with("device POST /rd?"));
+        Application one;
+        EXPECT_EQ(one.create(3303, 0), 0);
+        EXPECT_TRUE(peer.next_line("device").starts_with("device POST /rd/5a"));
+        peer.say("observe /3303/0\n");
+        ASSERT_TRUE(one.hears(10, "m8"));
+        lwm2m_app_data data = one.answer(coap::kContent);
+        data.msg_type = LWM2M_APP_NOTIFICATION;
+        ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
+        EXPECT_TRUE(peer.next_line("answer").starts_with("answer 2.05"));
+        sleep_s(4);
+        peer.take_lines();
+        ++data.observe_number;
+        ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
+        EXPECT_EQ(peer.next_line(), "device POST /rd/5a");
+        EXPECT_TRUE(peer.next_line().starts_with("notify /3303/0"));
+    };
+    testing_client::run(live, hw::ClockMode::kHost);
 }
 
 // Its update is repeated only after a while, up to an hour.
