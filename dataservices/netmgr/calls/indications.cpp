@@ -95,11 +95,11 @@ bool take_non_ip_mtu(netmgr_link_info& link, const wds_packet_service_ind& in) {
 // The modem tells every user of a call. Who knows it from another user already needs no command.
 bool connected(netmgr_link_info& link, Family family, wds_packet_service_ind& in) {
     Call& call = link.calls[family];
-    if (!call.counted) return false;
+    if (!call.is_user()) return false;
     const auto [mtu, addresses] = std::pair(call.mtu, call.addresses);
     const bool is_taken =
         family == kNonIp ? take_non_ip_mtu(link, in) : take_settings(link, family, in);
-    if (!is_taken || !call.counted) return false;  // it may have been ended meanwhile
+    if (!is_taken || !call.is_user()) return false;  // it may have been ended meanwhile
     link.technology = in.technology_present ? in.technology : kUnknownTechnology;
     const bool is_up = link.is_up(family);
     if (is_up && !in.connection.reconfigured && mtu == call.mtu && addresses == call.addresses) {
@@ -125,7 +125,7 @@ bool status_changed(netmgr_link_info& link, pcx_client_handle client, wds_packet
     const auto family = family_of(link, client);
     // A client serves one start, so an end that overtakes its answer is the end of that start.
     const bool is_early =
-        family && link.calls[*family].start.pending && in.connection.status != kWdsDisconnected;
+        family && link.calls[*family].start && in.connection.status != kWdsDisconnected;
     if (!family || is_early ||
         (*family != kNonIp && in.family_present && in.family != kVersions[*family])) {
         MSG(kMsgHigh, "Invalid handle in packet status indication for link[%d]/handle[%p]", link.id,
@@ -143,7 +143,7 @@ bool status_changed(netmgr_link_info& link, pcx_client_handle client, wds_packet
 void counters_reported(const netmgr_link_info& link, pcx_client_handle client,
                        const wds_event_report_ind& in) {
     const auto family = family_of(link, client);
-    if (family && link.calls[*family].counted && netmgr_link_refs(link.id, *family) == 1) {
+    if (family && link.calls[*family].is_user() && netmgr_link_refs(link.id, *family) == 1) {
         save_statistics(link, *family, statistics_of(in));
     }
 }

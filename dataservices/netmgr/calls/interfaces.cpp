@@ -16,8 +16,8 @@ namespace {
 int clear_interface(const netmgr_link_info& link, Family family) {
     if (family == kNonIp) return 0;
     Unlocked unlocked;
-    return family == kIpv4 ? net_if_clear_ipv4(link.device_name)
-                           : net_if_clear_ipv6(link.device_name);
+    return family == kIpv4 ? net_if_clear_ipv4(link.device_name())
+                           : net_if_clear_ipv6(link.device_name());
 }
 
 template <class Address>
@@ -36,10 +36,11 @@ int set_interface(const netmgr_link_info& link, Family family) {
     Unlocked unlocked;
     net::prefer(first);
     if (family == kIpv6) {
-        return net_if_apply_ipv6(link.device_name, address_in<ip6_addr>(given.interface), call.mtu);
+        return net_if_apply_ipv6(link.device_name(), address_in<ip6_addr>(given.interface),
+                                 call.mtu);
     }
-    return net_if_apply_ipv4(link.device_name, {address_in<ip_addr>(given.interface), given.mask,
-                                                address_in<ip_addr>(given.gateway), call.mtu});
+    return net_if_apply_ipv4(link.device_name(), {address_in<ip_addr>(given.interface), given.mask,
+                                                  address_in<ip_addr>(given.gateway), call.mtu});
 }
 
 bool configure(const netmgr_link_info& link, Family family, bool again) {
@@ -61,23 +62,10 @@ bool configure(const netmgr_link_info& link, Family family, bool again) {
     return false;
 }
 
-// A client hears "no network" once, when its handle can be started again. Of a family that has not
-// come up it hears nothing while the second one may.
-void tell_end(const netmgr_link_info& link, Family family) {
-    const Call& second = link.calls[other(family)];
-    if (!link.is_called(other(family))) {
-        queue_event(*link.owner, DSS_EVT_NET_NO_NET);
-    } else if (link.calls[family].was_up() && second.was_up()) {
-        queue_event(*link.owner, DSS_EVT_NET_DELADDR);
-    } else if (link.calls[family].was_up() && !second.is_going_down()) {
-        queue_event(*link.owner, DSS_EVT_NET_NO_NET);
-    }
-}
-
 std::optional<Family> called_family(const netmgr_link_info& link, pcx_client_handle client) {
     const auto family = family_of(link, client);
     if (!family) {
-        MSG(kMsgError, "Invalid handle[%p] or call mode[%d] for link[%d]", client, link.call_mode,
+        MSG(kMsgError, "Invalid handle[%p] or call mode[%d] for link[%d]", client, link.call_mode(),
             link.id);
     }
     return family;
@@ -87,7 +75,7 @@ int bring_up(pcx_client_handle client, netmgr_link_info& link, bool again) {
     const auto family = called_family(link, client);
     if (!family) return NETMGR_STATE_INITED;
     // Its call has ended meanwhile. The interface may be that of the next one already.
-    if (!link.calls[*family].counted) return kStmSameState;
+    if (!link.calls[*family].is_user()) return kStmSameState;
     if (!again && link.is_up(*family)) return NETMGR_STATE_UP;  // with another user of the call
     if (configure(link, *family, again)) {
         for (netmgr_link_info* user : users(link.id, *family)) {
@@ -95,14 +83,10 @@ int bring_up(pcx_client_handle client, netmgr_link_info& link, bool again) {
         }
         return NETMGR_STATE_UP;
     }
-    const auto fail = [&](netmgr_link_info& user) {
-        tell_end(user, *family);
-        forget_call(user, *family);
-    };
     // `link` is named apart: it counts as a user no longer once its end has been reported.
     const int id = link.id;
-    fail(link);
-    for (netmgr_link_info* user : users(id, *family)) fail(*user);
+    forget_call(link, *family);
+    for (netmgr_link_info* user : users(id, *family)) forget_call(*user, *family);
     return NETMGR_STATE_INITED;
 }
 
@@ -139,7 +123,6 @@ int netmgr_iface_config_bringdown(pcx_client_handle client, netmgr_link_info* li
     const auto family = called_family(*link, client);
     if (!family) return NETMGR_STATE_INITED;
     if (clear) clear_interface(*link, *family);
-    tell_end(*link, *family);
     forget_call(*link, *family);
     return NETMGR_STATE_INITED;
 }

@@ -91,13 +91,47 @@ void start_family(netmgr_link_info& link, Family family) {
     request.family_present = 1;
     request.family = kVersions[family];
     if (send_start(link, call, request)) {
-        link.call_mode |= 1 << family;
+        call.state = Call::kStarting;
         return limit(call, kStartSeconds);
     }
     handle.reasons[family] = kNotSent;
     MSG_TEXT(kMsgError,
              "Start network interface failed on link info[%p] with code/type [%d/%d] for %s call",
              &link, kNotSent.code, kNotSent.type, kFamilyNames[family]);
+}
+
+// A client hears "no network" once, when its handle can be started again. Of a family that has not
+// come up it hears nothing while the second one may.
+void tell_end(const netmgr_link_info& link, Family family) {
+    const Call& second = link.calls[other(family)];
+    if (!link.is_called(other(family))) {
+        queue_event(*link.owner, DSS_EVT_NET_NO_NET);
+    } else if (link.calls[family].was_up() && second.was_up()) {
+        queue_event(*link.owner, DSS_EVT_NET_DELADDR);
+    } else if (link.calls[family].was_up() && !second.is_going_down()) {
+        queue_event(*link.owner, DSS_EVT_NET_NO_NET);
+    }
+}
+
+// No family is called any more; the last one `was_up`.
+void end_link(netmgr_link_info& link, bool was_up) {
+    MSG(kMsgHigh, "Releasing the link[%d], link_info[%p], as there are no calls associated",
+        link.id, &link);
+    netmgr_hndl* handle = link.owner;
+    if (link.id != kNoLink && !has_users(link.id)) {
+        if (was_up && !link.was_cut) give_up_first_place(link.id);
+        note_link_gone(link.id);
+    }
+    handle->link = nullptr;
+    free_link(&link);
+    if (LinkOwner next{std::exchange(handle->next, nullptr)}) {
+        if (!start_calls(*handle, std::move(next))) queue_event(*handle, DSS_EVT_NET_NO_NET);
+        return;
+    }
+    if (!handle->release_pending) return;
+    MSG(kMsgHigh, "Freeing up net manager store information[%p] located at[%p], call mode %d",
+        reinterpret_cast<void*>(handle->value), handle, 0);
+    free_handle(handle);
 }
 
 }  // namespace
@@ -134,7 +168,7 @@ bool start_calls(netmgr_hndl& handle, LinkOwner link) {
     for (const Family family : kFamilies) {
         if (handle.covers(family)) start_family(*link, family);
     }
-    if (link->call_mode != 0) {
+    if (link->call_mode() != 0) {
         for (const Family family : kIpFamilies) call_again_later(*link, family);
         static_cast<void>(link.release());
         return true;
@@ -166,7 +200,7 @@ bool stop_call(netmgr_link_info& link, Family family) {
     call.stopped = true;
     if (call.is_going_down()) return true;
     link.owner->reasons[family] = kNoReason;
-    if (call.start.pending) {
+    if (call.start) {
         // Its client's end takes the call back, should the answer be on the way.
         abort_start(link, call);
         return end_call(link, family);
@@ -183,50 +217,31 @@ bool stop_call(netmgr_link_info& link, Family family) {
 bool end_call(netmgr_link_info& link, Family family) {
     Call& call = link.calls[family];
     if (call.ending) return true;
-    const bool is_last = call.counted && netmgr_link_refs(link.id, family) == 1;
+    const bool is_last = call.is_user() && netmgr_link_refs(link.id, family) == 1;
     if (!post(is_last ? new_input(NETMGR_WDS_DISCONNECTED_EV, link, family)
                       : new_message(netmgr_cmd::kLeave, link, call.wds.handle(), 0))) {
         MSG(kMsgError, "Posting disconnected event for link[%d] with handle [%p] failed", link.id,
             call.wds.handle());
         return false;
     }
-    call.counted = false;
     call.ending = true;
     return true;
 }
 
 void forget_call(netmgr_link_info& link, Family family) {
+    tell_end(link, family);
     Call& call = link.calls[family];
     close_clients(call, link.id);
     const Call old = std::exchange(call, {});
     call.result = old.result;
     if (!old.was_up()) call.pause_s = old.pause_s;
-    link.call_mode &= ~(1 << family);
     if (!old.stopped) call_again_later(link, family);
     if (old.was_up() && !old.stopped) {
         link.was_cut = true;
         if (family != kNonIp) order_calls(link.id);
     }
     watch_limits();
-    if (link.call_mode != 0) return;
-
-    MSG(kMsgHigh, "Releasing the link[%d], link_info[%p], as there are no calls associated",
-        link.id, &link);
-    netmgr_hndl* handle = link.owner;
-    if (link.id != kNoLink && !has_users(link.id)) {
-        if (old.was_up() && !link.was_cut) give_up_first_place(link.id);
-        note_link_gone(link.id);
-    }
-    handle->link = nullptr;
-    free_link(&link);
-    if (LinkOwner next{std::exchange(handle->next, nullptr)}) {
-        if (!start_calls(*handle, std::move(next))) queue_event(*handle, DSS_EVT_NET_NO_NET);
-        return;
-    }
-    if (!handle->release_pending) return;
-    MSG(kMsgHigh, "Freeing up net manager store information[%p] located at[%p], call mode %d",
-        reinterpret_cast<void*>(handle->value), handle, 0);
-    free_handle(handle);
+    if (link.call_mode() == 0) end_link(link, old.was_up());
 }
 
 }  // namespace netmgr

@@ -127,12 +127,13 @@ void add_defaults(wds_start_req& request) {
 
 template <class Request, class Response>
 std::int32_t send_async(Link& link, const pcx::Client& wds, std::uint32_t message,
-                        const Request& request, Response& response, Transaction& transaction) {
+                        const Request& request, Response& response,
+                        std::optional<std::uint32_t>& transaction) {
     constexpr std::uint32_t kNetworkMs = 180'000;  // it may have to be found first
+    std::uint32_t id = 0;
     const std::int32_t status =
-        wds.send(message, request, &response, on_response, &link, &transaction.id, kNetworkMs);
-    transaction.pending = status == kPcxOk;
-    if (!transaction.pending) transaction.id = Transaction::kNone;
+        wds.send(message, request, &response, on_response, &link, &id, kNetworkMs);
+    if (status == kPcxOk) transaction = id;
     return status;
 }
 
@@ -141,8 +142,8 @@ std::int32_t send_async(Link& link, const pcx::Client& wds, std::uint32_t messag
 bool open_wds_client(Link& link, Call& call) {
     const pcx_service_object service = kWdsService;
     pcx_client_handle client = nullptr;
-    if (pcx_client_wds_init_instance(link.port_name, service, kPcxAnyInstance, on_indication, &link,
-                                     nullptr, kModemWaitMs, &client) != kPcxOk) {
+    if (pcx_client_wds_init_instance(link.device_name(), service, kPcxAnyInstance, on_indication,
+                                     &link, nullptr, kModemWaitMs, &client) != kPcxOk) {
         return false;
     }
     call.wds = pcx::Client(client);
@@ -182,7 +183,7 @@ bool send_stop(Link& link, Call& call) {
 }
 
 void abort_start(Link& link, Call& call) {
-    const wds_abort_req request{static_cast<std::uint16_t>(call.start.id)};
+    const wds_abort_req request{static_cast<std::uint16_t>(*call.start)};
     const auto status = call.wds.send(kWdsAbort, request, &call.stop_response, on_response, &link);
     succeeded({status, 0, 0}, "abort the start", link.id);
 }

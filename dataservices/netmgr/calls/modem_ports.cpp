@@ -59,7 +59,7 @@ bool on_format_answered(void*, const wda_data_format_resp& response) {
         MSG_TEXT(kMsgError,
                  "Modem rejected data format and responded with : dev=%s, ll_prot=%d, qos=%d, "
                  "ul=%d, dl=%d\n",
-                 kPortNames[0], response.link_protocol, response.qos_format,
+                 kDeviceNames[0], response.link_protocol, response.qos_format,
                  response.uplink_aggregation, response.downlink_aggregation);
     }
     return g.format_is_set;

@@ -26,17 +26,16 @@ bool set_text(std::uint8_t& present, char (&field)[Size], const dss_value& value
     return true;
 }
 
-bool set_technology(netmgr_hndl& handle, int technology) {
+bool set_technology(wds_start_req& start, int technology) {
     constexpr struct {
         int client;
         std::uint8_t modem;
     } kTechnologies[] = {{1, 1}, {2, 2}};
-    handle.technology = technology;
     for (const auto& row : kTechnologies) {
         if (row.client != technology) continue;
-        return set(handle.start.technology_present, handle.start.technology, row.modem);
+        return set(start.technology_present, start.technology, row.modem);
     }
-    handle.start.technology_present = 0;
+    start.technology_present = 0;
     MSG(kMsgHigh,
         "Received technology [%d] that doesn't match with valid PCX tech (using default tech)",
         technology);
@@ -90,7 +89,7 @@ bool set_parameter(netmgr_hndl& handle, unsigned parameter, const dss_value& val
         case kDssProfile3gpp2:
             return set(start.profile_3gpp2_present, start.profile_3gpp2, number);
         case kDssTechnology:
-            return set_technology(handle, number);
+            return set_technology(start, number);
         case kDssIpVersion:
             if (set_family(start, number)) return true;
             MSG(kMsgError, "Invalid IP family specified [%d]", number);

@@ -92,13 +92,13 @@ int netmgr_service_get_call_tech(dss_handle handle, std::uint8_t* out) {
 
 int netmgr_service_get_device_name(dss_handle handle, char* buffer, int length) {
     return with_link(handle, [=](const netmgr_link_info& link) {
-        return copy_name(link.device_name, buffer, length);
+        return copy_name(link.device_name(), buffer, length);
     });
 }
 
 int netmgr_service_get_pcx_port_name(dss_handle handle, char* buffer, int length) {
     return with_link(handle, [=](const netmgr_link_info& link) {
-        return copy_name(link.port_name, buffer, length);
+        return copy_name(link.device_name(), buffer, length);
     });
 }
 

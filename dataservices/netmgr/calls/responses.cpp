@@ -28,8 +28,6 @@ bool take_link_id(netmgr_link_info& link, const wds_start_resp& response) {
         return false;
     }
     link.id = id;
-    link.device_name = kDeviceNames[id];
-    link.port_name = kPortNames[id];
     note_link_of_apn(link.owner->start.apn, id);
     return true;
 }
@@ -65,7 +63,6 @@ bool join_call(netmgr_link_info& link, Family family) {
                  kFamilyNames[family]);
         return false;
     }
-    link.calls[family].counted = true;
     link.calls[family].state = Call::kComingUp;
     for (const netmgr_link_info* first : users(link.id, family)) {
         if (!first->is_up(family)) continue;
@@ -85,8 +82,6 @@ void start_failed(netmgr_link_info& link, Family family, const wds_start_resp& r
             link.calls[kIpv4].result, link.calls[kIpv6].result, &link);
     }
     if (response.reason_present) store_reason(*link.owner, family, response.reason);
-    // A dual-stack call has failed only when both of its families have.
-    if (!link.is_called(other(family))) queue_event(*link.owner, DSS_EVT_NET_NO_NET);
     MSG_TEXT(kMsgHigh,
              "Masking %s call information for link id[%p], as there was an async response error",
              kFamilyNames[family], &link);
@@ -99,7 +94,7 @@ bool start_answered(netmgr_link_info& link, Family family, const wds_start_resp&
     call.start = {};
     call.modem_handle = response.handle;
     call.result = has_started(link, response) ? 0 : kModemError;
-    if (link.calls[other(family)].start.pending) {
+    if (link.calls[other(family)].start) {
         MSG(kMsgHigh, "Delay calling client callback until both IPv4 and IPv6 callbacks arrive");
     }
     if (call.result != 0) {
@@ -127,7 +122,7 @@ bool stop_answered(netmgr_link_info& link, Family family, const pcx_result_resp&
         return end_call(link, family);  // and at the modem with its client
     }
     // The modem reports the end of a call only when its last user has stopped it.
-    if (!call.counted || netmgr_link_refs(link.id, family) > 1) return end_call(link, family);
+    if (!call.is_user() || netmgr_link_refs(link.id, family) > 1) return end_call(link, family);
     if (!post(new_input(NETMGR_CALL_DISCONNECT_CMD, link, family))) {
         MSG(kMsgError, "Unable to post command for disconnect cmd");
         return false;

@@ -77,7 +77,7 @@ void let_go(netmgr_hndl& handle) {
     handle.release_pending = true;
     for (const Family family : kFamilies) {
         if (!link->is_called(family)) continue;
-        if (link->calls[family].stop.pending || !stop_call(*link, family)) end_call(*link, family);
+        if (link->calls[family].stop || !stop_call(*link, family)) end_call(*link, family);
     }
 }
 

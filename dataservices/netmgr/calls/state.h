@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <memory>
 #include <new>
+#include <optional>
 #include <ranges>
 #include <utility>
 
@@ -25,7 +26,6 @@ inline constexpr int kLinks = 4;
 inline constexpr int kNoLink = -1;
 inline constexpr const char* kDeviceNames[kLinks] = {"rmnet_data0", "rmnet_data1", "rmnet_data2",
                                                      "rmnet_data3"};
-inline constexpr const auto& kPortNames = kDeviceNames;
 
 enum Family : std::uint8_t {
     kIpv4 = kDssIpv4Index,
@@ -44,27 +44,21 @@ inline constexpr std::uint16_t kNonIpTechnology = 0x8884;
 inline constexpr std::uint32_t kUnknownTechnology = 0x7FFFFFFF;
 inline constexpr dss_end_reason kNoReason{-2, -1};
 
-struct Transaction {
-    static constexpr std::uint32_t kNone = 0xFFFFFFFF;
-    std::uint32_t id = kNone;
-    bool pending = false;
-};
-
 // One family of a link object.
 struct Call {
-    enum State : std::uint8_t { kIdle, kComingUp, kUp, kGoingDown };
+    // From `kComingUp` on it is one of the `users` of the link's call.
+    enum State : std::uint8_t { kIdle, kStarting, kComingUp, kUp, kGoingDown };
 
     pcx::Client wds;
     pcx::Client dfs;  // of the IP families
     State state = kIdle;
-    bool counted = false;  // it is one of the `users` of the link's call
-    bool ending = false;   // the command that takes it down is on its way
+    bool ending = false;  // the command that takes it down is on its way
     // Then it is up, or down after a stop, or it is ended. A family that a dual-stack call lacks is
     // asked for again then. 0: no limit.
     kernel::Ticks due = 0;
-    std::uint32_t pause_s = 0;  // before it was asked for the last time
-    bool stopped = false;       // as its client wished
-    Transaction start, stop;
+    std::uint32_t pause_s = 0;                 // before it was asked for the last time
+    bool stopped = false;                      // as its client wished
+    std::optional<std::uint32_t> start, stop;  // the transactions that are not answered
     // Where the framework puts the answers; their commands get copies.
     wds_start_resp start_response{};
     pcx_result_resp stop_response{};
@@ -73,8 +67,9 @@ struct Call {
     std::uint32_t mtu = 0;
     netmgr_addr_info addresses{};
 
+    bool is_user() const { return state > kStarting && !ending; }
     bool was_up() const { return state == kUp || state == kGoingDown; }
-    bool is_going_down() const { return ending || stop.pending || state == kGoingDown; }
+    bool is_going_down() const { return ending || stop || state == kGoingDown; }
     bool is_settled() const { return state == kUp && !is_going_down(); }
 };
 inline constexpr int kModemError = -2;
@@ -89,7 +84,6 @@ struct netmgr_hndl {
     std::uint32_t module = 0;          // whose it is; 0: the firmware's
     std::uint8_t preference = 0;       // a `dss_ip_version`, from the first start on
     std::uint8_t exception = kDssNoException;
-    std::int32_t technology = 0;
     bool release_pending = false;  // its client has let go; it ends with its link object
     wds_start_req start{};
     dss_statistics at_reset{};  // what its APN had counted then
@@ -111,16 +105,21 @@ struct netmgr_link_info {
     netmgr_hndl* owner = nullptr;
     std::uint32_t serial = 0;  // tells it from an earlier one at the same address
     int id = netmgr::kNoLink;  // until the modem has named it
-    const char* device_name = netmgr::kDeviceNames[0];
-    const char* port_name = netmgr::kPortNames[0];
     bool non_ip = false;
-    std::uint8_t call_mode = 0;  // a bit for each family that is started and has not ended
     std::uint32_t technology = netmgr::kUnknownTechnology;
     bool was_cut = false;  // the network has ended a family that was up, which is not back yet
     std::array<netmgr::Call, 3> calls;
     pcx::Client nipd;
 
-    bool is_called(netmgr::Family family) const { return (call_mode >> family & 1) != 0; }
+    const char* device_name() const { return netmgr::kDeviceNames[std::max(id, 0)]; }
+    bool is_called(netmgr::Family family) const {
+        return calls[family].state != netmgr::Call::kIdle;
+    }
+    // A bit for each family.
+    int call_mode() const {
+        return is_called(netmgr::kIpv4) | is_called(netmgr::kIpv6) << 1 |
+               is_called(netmgr::kNonIp) << 2;
+    }
     bool is_up(netmgr::Family family) const { return calls[family].state == netmgr::Call::kUp; }
 };
 
@@ -179,7 +178,7 @@ inline auto links() {
 // Who uses that call. A loop over them may free the object that it is at.
 inline auto users(int link, Family family) {
     return links() | std::views::filter([=](const netmgr_link_info* one) {
-               return one->id == link && one->calls[family].counted;
+               return one->id == link && one->calls[family].is_user();
            });
 }
 
@@ -246,9 +245,9 @@ bool stop_call(netmgr_link_info& link, Family family);
 bool end_call(netmgr_link_info& link, Family family);
 // Asks for a family that the call lacks, unless that is ending, too.
 void call_again(netmgr_link_info& link, Family family);
-// The family is idle again, and its modem clients are closed. While the other one of a dual-stack
-// call lasts, it is asked for again later. When it was the last, the link object is freed, and a
-// released handle with it; or the start that has waited for this is sent.
+// The family is idle again, as its client hears, and its modem clients are closed. While the other
+// one of a dual-stack call lasts, it is asked for again later. When it was the last, the link
+// object is freed, and a released handle with it; or the start that has waited for this is sent.
 void forget_call(netmgr_link_info& link, Family family);
 
 // ---- What is kept by APN: packet counts, and whose call comes first (statistics.cpp)
