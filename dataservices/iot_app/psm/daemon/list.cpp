@@ -16,13 +16,18 @@ struct Vote {
     std::uint32_t active_s, start_s, end_s;
     std::uint32_t arrival;  // on the real-time clock
     bool is_idle;           // its active time counts as over
+
+    // Of one of its times.
+    std::uint32_t left(std::uint32_t Vote::*time, std::uint32_t now) const {
+        const std::uint32_t elapsed = now - arrival;
+        return this->*time > elapsed ? this->*time - elapsed : 0;
+    }
 };
 
 struct psm_vote_entry {
     std::int32_t id;
     Vote vote;
-    std::uint32_t start_left_s, end_left_s;  // at the last ageing
-    bool is_pending;                         // it owes an acknowledgement
+    bool is_pending;  // it owes an acknowledgement
 
     bool is_client() const { return id >= 0; }
     bool is_voted() const { return vote.start_s != 0 && vote.end_s != 0; }
@@ -50,11 +55,11 @@ Entry* find_former(std::int32_t id) {
 }
 
 Entry* add(std::int32_t id) {
-    if (Entry* former = find_former(id)) return &(*former = {id, {}, 0, 0, false});
+    if (Entry* former = find_former(id)) return &(*former = {id, {}, false});
     if (g.count == kMostEntries) return nullptr;
     ++g.count;
     std::shift_right(g.entries, g.entries + g.count, 1);
-    g.entries[0] = {id, {}, 0, 0, false};
+    g.entries[0] = {id, {}, false};
     return g.entries;
 }
 
@@ -73,12 +78,9 @@ int psm_list_adjust_psm_time() {
     std::uint32_t now = 0;
     if (entries().empty() || psm_rtc_get_time(&now) != 0) return -1;
     for (Entry& entry : entries()) {
-        if (!entry.is_voted()) continue;
-        const std::uint32_t elapsed = now - entry.vote.arrival;
-        const bool holds = elapsed < entry.vote.start_s && elapsed < entry.vote.end_s;
-        entry.start_left_s = holds ? entry.vote.start_s - elapsed : 0;
-        entry.end_left_s = holds ? entry.vote.end_s - elapsed : 0;
-        if (!holds) entry.vote = {};
+        const Vote& vote = entry.vote;
+        const bool holds = vote.left(&Vote::start_s, now) != 0 && vote.left(&Vote::end_s, now) != 0;
+        if (entry.is_voted() && !holds) entry.vote = {};
     }
     // Only a modem that is in control has a say without a vote.
     const Entry* modem = find(psm::kModemVoter);
@@ -91,9 +93,10 @@ int psm_list_adjust_psm_time() {
 
 psm_wake_interval_set psm_list_make_interval_group(psm_wake_interval (&room)[kMostEntries]) {
     if (entries().empty()) PSM_LOG("No clients present.. Exit");
-    std::ranges::transform(entries(), room, [](const Entry& entry) {
-        return psm_wake_interval{psm_in(entry.start_left_s), psm_in(entry.end_left_s),
-                                 entry.vote.needs_modem};
+    std::ranges::transform(entries(), room, [now = psm::now()](const Entry& entry) {
+        const Vote& vote = entry.vote;
+        return psm_wake_interval{psm_in(vote.left(&Vote::start_s, now)),
+                                 psm_in(vote.left(&Vote::end_s, now)), vote.needs_modem};
     });
     return {std::ssize(entries()), room};
 }
@@ -245,10 +248,8 @@ int psm_list_get_max_active_time(std::uint32_t* seconds) {
 std::uint32_t psm_list_get_active_time_left() {
     const std::uint32_t now = psm::now();
     std::uint32_t left = 0;
-    for (const auto& [id, vote, start_left, end_left, is_pending] : entries()) {
-        const std::uint32_t elapsed = now - vote.arrival;
-        if (!vote.is_idle && vote.active_s > elapsed)
-            left = std::max(left, vote.active_s - elapsed);
+    for (const Entry& entry : entries()) {
+        if (!entry.vote.is_idle) left = std::max(left, entry.vote.left(&Vote::active_s, now));
     }
     return left;
 }
