@@ -67,7 +67,6 @@ struct psm_core_state {
     bool is_modem_loaded = false;
     psm::State state = psm::State::kIdle;
     psm::Config config;
-    bool uses_inactivity_timer = false;
     std::int32_t randomisation_s = 0;
     std::uint32_t start = 0;       // on the real-time clock
     bool awaits_somebody = false;  // so the last decision was to stay on

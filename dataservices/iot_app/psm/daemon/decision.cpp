@@ -181,7 +181,6 @@ void psm_core_follow_settings() {
     psm_core.randomisation_s = psm_pcx_get_randomization_time();
     PSM_LOG("randomization time - %d", psm_core.randomisation_s);
     const bool is_on = psm_pcx_is_psm_supported();
-    psm_core.uses_inactivity_timer = psm_core.config.inactivity_s > 0 && !psm::modem_controls();
     if (!is_on || psm::modem_controls()) {
         psm_core_stop_inactivity_timer();
     } else if (psm_list_get_number_of_clients() == 0) {
@@ -193,8 +192,9 @@ void psm_core_follow_settings() {
 }
 
 int psm_core_start_inactivity_timer() {
-    if (!psm_core.uses_inactivity_timer || psm::exists(psm_core.inactivity_timer)) return -1;
     const std::int32_t seconds = psm_core.config.inactivity_s;
+    const bool is_used = seconds > 0 && !psm::modem_controls();
+    if (!is_used || psm::exists(psm_core.inactivity_timer)) return -1;
     PSM_TELL("CORE", "Starting Inactivity timer for: %d", seconds);
     const int error = psm_os_timer_start(
         &psm_core.inactivity_timer, psm_core_inactivity_timer_expiry_cb, 0, seconds * kMsPerSecond);
