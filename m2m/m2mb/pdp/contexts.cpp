@@ -217,7 +217,7 @@ bool _m2mb_pdp_set_cid2dss(const Activation& activation, dss_handle call) {
     return false;
 }
 
-bool start_call(Handle* handle, Activation activation) {
+bool start_call(Activation activation) {
     if (!activation.version) {
         if (!take_version(activation)) return false;
     } else {
@@ -226,7 +226,7 @@ bool start_call(Handle* handle, Activation activation) {
     }
     if (_m2mb_init_dss() != m2mb::kDone) return false;
     dss_handle call = 0;
-    return dxi_DSS_Get_Data_Srvc_Hndl(m2mb_pdp_event_cb, handle, &call) == kDssOk &&
+    return dxi_DSS_Get_Data_Srvc_Hndl(m2mb_pdp_event_cb, nullptr, &call) == kDssOk &&
            _m2mb_pdp_set_cid2dss(activation, call) && set_parameters(call, activation) &&
            dxi_DSS_Start_Data_Call(call) == kDssOk;
 }
@@ -248,7 +248,7 @@ int activate(Handle* handle, Activation activation) {
     context.attempt = activation.attempt = ++g.attempts;
     context.version = activation.version;
     if (g.contexts[other_place(place)].attempt != 0) activation.changes.type = kWdsPdpIpv4v6;
-    if (start_call(handle, activation)) return m2mb::kDone;
+    if (start_call(activation)) return m2mb::kDone;
 
     // The caller learns it from the result, those who have joined meanwhile from their event.
     if (activation.is_wanted()) {
