@@ -464,6 +464,16 @@ TEST(DataCall, EndsInTimeWhenTheModemLosesItsAnswers) {
     });
 }
 
+TEST(DataCall, EndsInTimeBesideOneThatIsStartedAgainAndAgain) {
+    run([] {
+        Call silent("internet"), busy("app");
+        script("lose wds 0x20");
+        EXPECT_EQ(silent.start(), Events{});
+        for (int i = 0; i < 200; ++i) busy.start(), busy.stop();
+        EXPECT_EQ(silent.events(), Events{2});
+    });
+}
+
 TEST(DataCall, EndsALittleLaterWhenThereWasNoMemory) {
     run([] {
         Call call("internet");

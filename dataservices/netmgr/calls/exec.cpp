@@ -223,7 +223,8 @@ void meet_limits(ds_cmd*, void*) {
             }
             MSG_TEXT(kMsgError, "No word of the modem about the %s call of link[%d], ending it",
                      kFamilyNames[family], link->id);
-            if (end_call(*link, family)) link->calls[family].due = 0;
+            // Without memory for the command it is tried again.
+            link->calls[family].due = end_call(*link, family) ? 0 : now + kTicksPerSecond;
         }
     }
     watch_limits();
@@ -354,7 +355,9 @@ void watch_limits() {
         timer_clr_64(&limit_timer, units::kSeconds);
         return;
     }
-    timer_try_set_64(&limit_timer, std::max(first, 0) / kTicksPerSecond + 1, 0, units::kSeconds);
+    // To the millisecond: each start sets it anew, and some clients start again and again.
+    constexpr std::int32_t kMsPerTick = 1000 / kTicksPerSecond;
+    timer_try_set_64(&limit_timer, std::max(first, 0) * kMsPerTick + 1, 0, units::kMilliseconds);
 }
 
 void limit(Call& call, std::uint32_t seconds) {
