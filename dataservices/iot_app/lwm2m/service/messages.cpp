@@ -220,7 +220,9 @@ int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoi
     if (is_unheard && server->update_due > lwm2m_gettime() && !may_sleep(*context()))
         doubt_registration(*server);
     if (data.msg_type == LWM2M_APP_NOTIFICATION && has_to_hear_update(*server)) {
-        if (server->update_pause_s == 0) return kIsConnecting;
+        // While the client waits for a network, or roams, it sends none.
+        if (server->update_pause_s == 0 && lwm2m_client_data.without_network_since == 0)
+            return kIsConnecting;
         return REFUSE(LWM2M_FAILED, "Server[0x%x] has not answered its last update\n", short_id);
     }
     out.session = server->session;

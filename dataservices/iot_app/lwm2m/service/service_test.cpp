@@ -681,6 +681,14 @@ TEST(Applications, DoNotWaitForAServerThatRefusesUpdates) {
     });
 }
 
+// For days, maybe, though the data call has come along.
+TEST(Applications, DoNotWaitForTheUpdateOfAClientThatRoams) {
+    notify_from_new_address(LWM2M_FAILED, [](Manager&, const testing_inet::Task& sending) {
+        script("net roaming");
+        EXPECT_TRUE(within(10, [&] { return sending.done(); }));
+    });
+}
+
 // The client closes the connection when it has to register again.
 TEST(Applications, HearOfAnAnswerThatIsLostWithItsConnection) {
     run_served([](Manager& server) {
