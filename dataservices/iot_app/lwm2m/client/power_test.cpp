@@ -806,8 +806,8 @@ TEST(PowerSaving, AStartWithoutANetworkCostsNoRegistration) {
     EXPECT_EQ(live("", updates), folder.kPoweredOff);
 }
 
-// Though the application sleeps for a day, and the network wakes nobody.
-TEST(PowerSaving, AStartWithoutANetworkIsNotTheLastForADay) {
+// Though the application sleeps for half a day, and the network wakes nobody.
+TEST(PowerSaving, AStartWithoutANetworkIsNotTheLastForHalfADay) {
     const testing_flash::Folder folder;
     std::uint8_t modem[9];
     ByteWriter out(modem);
@@ -819,29 +819,41 @@ TEST(PowerSaving, AStartWithoutANetworkIsNotTheLastForADay) {
     Manager server;
     const auto live = [&](const char* steps, const std::function<void()>& body) {
         return live_once(folder, steps, [&] {
-            begin_application(20, 86'400);
+            begin_application(20, 43'200);
             body();
         });
     };
-    const auto hears_nobody = [](const std::function<void()>& begin) {
-        put("/begun", std::to_string(lwm2m_gettime()));
-        begin();
-        sleep_s(300);
+    const auto hears_nobody = [&](const std::function<void()>& begin) {
+        const auto body = [&] {
+            put("/begun", std::to_string(lwm2m_gettime()));
+            begin();
+            sleep_s(300);
+        };
+        EXPECT_EQ(live("net none", body), hw::kResetStatus);
     };
-    EXPECT_EQ(live("net none", [&] { hears_nobody([] { start(thrifty()); }); }), hw::kResetStatus);
+    const auto expect_soon = [] {
+        EXPECT_LT(lwm2m_gettime() - std::stoi(content("/begun")), 1200u);
+        if (testing::Test::HasFailure()) std::quick_exit(1);
+    };
+    hears_nobody([] { start(thrifty()); });
     const auto registers = [&] {
         lwm2m_client_start();
         EXPECT_TRUE(server.next(60).starts_with("POST /rd?"));
-        EXPECT_LT(lwm2m_gettime() - std::stoi(content("/begun")), 1200u);
-        if (testing::Test::HasFailure()) std::quick_exit(1);
-        sleep_s(5);
-        script("net none");
-        sleep_s(300);
+        expect_soon();
+        server.ask("put /7/0?pmax=3600");
+        server.ask("observe /7/0");
+        serve_for(server, 300);
     };
     EXPECT_EQ(live("", registers), hw::kResetStatus);
-    // The registration is over now, and the network was gone before that sleep.
-    EXPECT_EQ(live("net none", [&] { hears_nobody(lwm2m_client_start); }), hw::kResetStatus);
-    EXPECT_EQ(live("", registers), hw::kResetStatus);
+    hears_nobody(lwm2m_client_start);  // and the server waits for its hourly value
+    const auto notifies = [&] {
+        lwm2m_client_start();
+        EXPECT_EQ(server.next(60), "POST /rd/5a");
+        EXPECT_TRUE(server.next().starts_with("2.05 #"));
+        expect_soon();
+        serve_for(server, 300);
+    };
+    EXPECT_EQ(live("", notifies), hw::kResetStatus);
 }
 
 TEST(PowerSaving, WithoutANetworkTheOthersChooseTheMomentTheMoreTheLongerThatLasts) {

@@ -223,7 +223,7 @@ struct lwm2m_client_data_type {
     std::uint32_t next_turn = 0;              // by that vote; 0: it has come
     std::uint32_t without_network_since = 0;  // 0: the client does not wait for one
     std::uint8_t network_waits = 0;           // one within another
-    std::uint32_t away_since = 0;  // the first vote for want of one; 0: another, or an update near
+    std::uint32_t away_since = 0;      // the first vote for want of one since the last other vote
     std::uint32_t unsteady_until = 0;  // the network has ended each data call soon for minutes
 
     // Left by a write or execute on the Server object, for `object_UpdateServerList`.

@@ -22,7 +22,6 @@ enum NodeChange : std::uint8_t { kAdded = 1, kToBeRemoved = 2, kChanged = 4 };
 constexpr char kNextTurnFile[] = "/datatx/lwm2m/next_turn";
 // The window for want of a network begins between these.
 constexpr std::uint32_t kShortestRestSeconds = 900, kLongestPauseSeconds = 3600;
-constexpr std::uint32_t kFarSeconds = 86400;  // an update that does not count yet
 
 lwm2m_psm_context* psm_of(const lwm2m_context* context) {
     return context != nullptr ? context->psm : nullptr;
@@ -65,9 +64,9 @@ void store_next_turn(const lwm2m_psm_context& psm) {
     if (!replace_file(kNextTurnFile, bytes)) LWM2M_LOG(ERROR, "The next turn cannot be stored");
 }
 
-// Until the last moment for an update; at most `kFarSeconds`.
+// Until the last moment for an update; `UINT32_MAX` without one.
 std::uint32_t time_to_update(const lwm2m_context& context, std::uint32_t now) {
-    std::uint32_t least = kFarSeconds;
+    std::uint32_t least = UINT32_MAX;
     for (const lwm2m_server& server : each(context.servers)) {
         const std::uint32_t end = registration_end(server),
                             last = end - std::min(end, cfg_info.transport_guard);
@@ -80,7 +79,7 @@ void rest_without_network(lwm2m_context* context) {
     lwm2m_psm_context& psm = *context->psm;
     auto& client = lwm2m_client_data;
     const std::uint32_t now = lwm2m_gettime();
-    const std::uint32_t left_s = client.is_roaming ? kFarSeconds : time_to_update(*context, now);
+    const std::uint32_t left_s = client.is_roaming ? UINT32_MAX : time_to_update(*context, now);
     // Before its turn it waits only where a rest would cost a registration.
     const bool is_patient = !client.is_roaming && (now >= client.next_turn ||
                                                    left_s < kShortestRestSeconds || psm.has_host);
@@ -91,20 +90,15 @@ void rest_without_network(lwm2m_context* context) {
         return;
     }
     LWM2M_LOG(HIGH, "There is no network that the client may use");
-    const bool is_update_near = left_s < kFarSeconds;
-    if (is_update_near) {
-        client.away_since = 0;  // the sleep until then may last a day without a look for one
-    } else if (client.away_since == 0) {
-        client.away_since = now;
-    }
+    if (client.away_since == 0) client.away_since = now;
     const std::uint32_t away_s = now - client.away_since;
     psm.turn = std::max(kShortestRestSeconds, std::max(client.next_turn, now) - now);
     psm.start = psm.turn;
     if (now >= client.next_turn) {
-        psm.start = std::clamp((is_update_near ? left_s : away_s) / 2, kShortestRestSeconds,
-                               kLongestPauseSeconds);
+        psm.start =
+            std::clamp(std::min(left_s, away_s) / 2, kShortestRestSeconds, kLongestPauseSeconds);
     }
-    psm.end = std::max(is_update_near ? left_s : away_s + kLongestPauseSeconds, psm.start);
+    psm.end = std::max(std::min(left_s, away_s + kLongestPauseSeconds), psm.start);
     psm.needs_modem = true;
     lwm2m_psm_vote(context);
 }

@@ -4,8 +4,8 @@
 //
 // While the client waits for a network that it may use, nothing of that can be done. It then stays
 // awake for `ACK_TIMEOUT`, and votes for a window in which the others choose the moment. That
-// begins within the hour, and ends in time for the next update; without one it is the longer the
-// longer the network is away. When its turn had not come, or the module roams, it votes at once.
+// begins within the hour, and is the longer the longer the network is away, but ends in time for
+// the next update. When its turn had not come, or the module roams, it votes at once.
 //
 // The calls answer 0; -1; -2 without a PSM context; -3 without memory; -7 for an unknown node.
 #pragma once
