@@ -443,6 +443,26 @@ TEST(Fota, ComesOverIpv6WhereTheContextHasNothingElse) {
     run(body, sock::kInet6);
 }
 
+TEST(FotaHttp, LeavesByItsOwnContextAlsoOverIpv6) {
+    const auto body = [](testing_ftp::Server& server) {
+        testing_pdp::Client other, context;
+        other.activate(2, M2MB_PDP_IPV6);
+        context.activate(1, M2MB_PDP_IPV6);
+        server.has_outage = true;  // in the other one's network, which is the default
+        testing_net::Tap mirror(1);
+        mirror.on_packet = [&](testing_net::Bytes packet) {
+            std::swap_ranges(&packet[8], &packet[24], &packet[24]);
+            mirror.send(packet);
+        };
+        const M2MB_FOTA_HTTP_T where{1, "2001:db8:ffff::1", 0, "/u", 9000, 0, nullptr};
+        EXPECT_EQ(0, over_http(answer(200, kPackage), where, sock::kInet6));
+        dxi_net_ipv6_routes routes;
+        EXPECT_EQ(0, dxi_Net_IPv6_Route(nullptr, kDxiRouteList, nullptr, &routes));
+        EXPECT_EQ(0u, routes.count) << "it is given back";
+    };
+    run(body, sock::kInet6);
+}
+
 TEST(FotaFtp, BringsTheContextUpForItsFileAndDownAgain) {
     run([](testing_ftp::Server& server) {
         server.files["u.bin"] = kPackage;

@@ -199,17 +199,24 @@ dxi_net_ipv4_routes list_routes() {
     return routes;
 }
 
-// So the connection goes over the context that was named, whichever is the default. IPv6 has no
-// such routes.
+int change_route6(const Session& session, std::uint32_t operation) {
+    const dxi_net_ipv6_route route{session.server.six(), {}, 128, {}, {}};
+    return dxi_Net_IPv6_Route(session.interface, operation, &route, nullptr);
+}
+
+// So the connection goes over the context that was named, whichever is the default.
 int m2mb_fota_http_set_route(Session& session) {
-    if (session.server.family == sock::kInet6) return 0;
-    const ip_addr server = session.server.four();
-    ip_addr own, mask, gateway = 0;
     if (m2mb_pdp_get_iface_name(session.where.cid, session.interface, sizeof session.interface) !=
-            0 ||
-        dxi_Net_IPv4_Config(session.interface, kDxiNetGet, &own, &mask, &gateway) != 0) {
+        0) {
         return -1;
     }
+    if (session.server.family == sock::kInet6) {
+        session.has_own_route = true;
+        return change_route6(session, kDxiRouteAdd);
+    }
+    const ip_addr server = session.server.four();
+    ip_addr own, mask, gateway = 0;
+    if (dxi_Net_IPv4_Config(session.interface, kDxiNetGet, &own, &mask, &gateway) != 0) return -1;
     const dxi_net_ipv4_routes before = list_routes();
     const auto* const end = before.entries + before.count;
     const auto* const known = std::find_if(before.entries, end, [&](auto& route) {
@@ -388,9 +395,14 @@ void m2mb_fota_http_disconnect(const Session& session) {
 
 // When somebody else has taken the place meanwhile, it stays his.
 void give_route_back(const Session& session) {
+    if (!session.has_own_route) return;
+    if (session.server.family == sock::kInet6) {
+        change_route6(session, kDxiRouteDelete);
+        return;
+    }
     const ip_addr server = session.server.four();
-    if (!session.has_own_route || dxi_Net_IPv4_Route(session.interface, kDxiRouteDelete, &server,
-                                                     &kHostMask, nullptr, nullptr) != 0) {
+    if (dxi_Net_IPv4_Route(session.interface, kDxiRouteDelete, &server, &kHostMask, nullptr,
+                           nullptr) != 0) {
         return;
     }
     if (const auto& route = session.replaced_route) {
