@@ -107,17 +107,6 @@ bool save_bootstrap_accounts(Lwm2mCoreContext* context) {
     return true;
 }
 
-// Behind the loading, which has made those that have files.
-void bring_objects_back(Lwm2mCoreContext* context) {
-    for (const Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
-        const auto [object, instance, none] = entry.path;
-        if (object <= kAccessControlObject || !outlives_delete(context, entry.path)) continue;
-        MGMTData_CallInitFunction(context->client, brant_lwm2m_get_init_fn(nullptr, object), object,
-                                  instance);
-    }
-    Lwm2mCore_ResetBootstrapped(context);
-}
-
 void tell_bootstrapped() {
     session().brant_lwm2m_send_srv_info(nullptr, kBootstrappedEvent);
     if (brant_lwm2m_appconfig_get_operator_profile() != kForBrant) return;
@@ -156,7 +145,8 @@ bool reload(Lwm2mCoreContext* context) {
     Lwm2mCore_setBootstrapRequired(context, false);
     AGENT_TRACE(LOG, "Loading info...");
     if (is_saved) Lwm2mCore_CheckDirectoryStructure(context, context->working_dir, nullptr);
-    bring_objects_back(context);
+    Lwm2mCore_BringObjectsBack(context);
+    Lwm2mCore_ResetBootstrapped(context);
     Lwm2mCore_WriteToFileEnable(context, true);
     return is_saved;
 }
@@ -343,6 +333,21 @@ bool Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context) {
         }
     }
     return true;
+}
+
+void Lwm2mCore_BringObjectsBack(Lwm2mCoreContext* context) {
+    const bool writes_to_file = std::exchange(context->writes_to_file, false);
+    const TreeKind tree = Lwm2mCore_CheckWorkingDir(context->working_dir);
+    for (const Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
+        const auto [object, instance, none] = entry.path;
+        if (object <= kAccessControlObject || !outlives_delete(context, entry.path)) continue;
+        const std::string file = path_in(context->working_dir, tree, file_name_of(entry.path));
+        Lwm2mCore_LoadObjectsFromFile(context, file.c_str(), nullptr);
+        if (Lwm2mCore_InstanceExists(context, object, instance)) continue;
+        MGMTData_CallInitFunction(context->client, brant_lwm2m_get_init_fn(nullptr, object), object,
+                                  instance);
+    }
+    context->writes_to_file = writes_to_file;
 }
 
 void Lwm2mCore_ResetBootstrapped(Lwm2mCoreContext* context) {

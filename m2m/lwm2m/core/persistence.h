@@ -111,6 +111,8 @@ int Lwm2mCore_AddBootstrapped(Lwm2mCoreContext* context, int object, int instanc
 bool Lwm2mCore_hasObjectBootstrappedFromServer(const Lwm2mCoreContext* context, int object);
 // False: not all of it lies in a tree.
 bool Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context);
+// The module's own objects, which a bootstrap has cleared, whether or not it was finished.
+void Lwm2mCore_BringObjectsBack(Lwm2mCoreContext* context);
 void Lwm2mCore_ResetBootstrapped(Lwm2mCoreContext* context);
 // For every turn of the agent. After `Lwm2mCore_SetPostBootstrapMark` one call saves what the
 // server gave; the next loads it, and starts the registrations.

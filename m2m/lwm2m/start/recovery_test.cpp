@@ -83,12 +83,14 @@ class Servers {
     bool is_management_silent = false, is_bootstrap_silent = false;
     int registrations = 0, bootstraps = 0;
     int registered_at = 0;  // the port
+    std::string told;       // with the agent's last answer
 
   private:
     void take(const testing_servers::Datagram& datagram) {
         const coap_kit::Message message = datagram.message();
         if (!message.is_request()) {
             if (message.id == awaited_) answer_ = message.code / 32 * 100 + message.code % 32;
+            told = datagram.payload();
             return;
         }
         agent_port_ = datagram.from_port;
@@ -466,6 +468,28 @@ void start_operators_agent() {
                                 "APN_CLASS=1\r\n[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=1\r\n");
     testing_lwm2m::put_default(kAgentTmo, "0_0", "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
     testing_start::start();
+}
+
+// The accounts that it gave serve all the same.
+TEST(UnfinishedBootstrap, LeavesTheModulesOwnObjectsWithTheirValues) {
+    run([](Peer& peer) {
+        Servers servers(peer);
+        start_operators_agent();
+        servers.serve(60);
+        EXPECT_EQ(204,
+                  servers.ask_agent(kManagement, coap_kit::kPut, "11/3/0", "mine", kPlainText));
+        servers.is_management_silent = true;
+        servers.on_bootstrap = [&] {
+            EXPECT_EQ(202, servers.ask_agent(kBootstrap, coap_kit::kDelete, ""));
+            servers.give_management_server();
+            servers.is_management_silent = false;
+        };
+        servers.serve_until(&Servers::bootstraps);
+        servers.serve_until(&Servers::registrations);
+        EXPECT_EQ(205, servers.ask_agent(kManagement, coap_kit::kGet, "6/0"));
+        EXPECT_EQ(205, servers.ask_agent(kManagement, coap_kit::kGet, "11/3/0"));
+        EXPECT_TRUE(servers.told.ends_with("mine"));
+    });
 }
 
 class Rest : public testing::TestWithParam<bool> {};
