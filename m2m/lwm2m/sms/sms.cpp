@@ -319,9 +319,11 @@ void on_incoming(M2MB_SMS_T* handle, const M2MB_SMS_INCOMING_T& incoming) {
 // A host may list what came before the agent has started. An older one may have been carried out.
 bool is_new_wake_up(const Message& message) {
     // The network stamps it when it is sent, and keeps it for a week while the module is off.
-    constexpr std::int64_t kLongest = 8 * 24 * 3600;
+    constexpr std::int64_t kDay = 24 * 3600, kLongest = 8 * kDay;
+    const std::int64_t now = time_get_secs();
+    const bool has_clock = now > 365 * kDay;  // without a battery it begins in 1980
     return is_of_kind(message.text(), kWakeKind) &&
-           std::abs(std::int64_t{time_get_secs()} - message.sent) < kLongest;
+           (!has_clock || std::abs(now - message.sent) < kLongest);
 }
 
 void on_read(const Store& store, const M2MB_SMS_MESSAGE_T& read) {

@@ -9,7 +9,7 @@
 //
 // What came while the module was off waits there, too. At the first start of all it is only
 // deleted: older firmware left everything unread, also what it had carried out. What a host has
-// read by then stays, but for an F01 of the last week.
+// read by then stays, but for an F01 of the last week, or of any age while the clock is not set.
 #pragma once
 
 // Once, at start. `ini_path`, which may be null, names the settings with the APN class. -1: no

@@ -223,8 +223,9 @@ TEST(AgentMessages, EarlyOnesAreTakenAlsoFromALateCard) {
     });
 }
 
+constexpr int kNoClock = 0;
 class ListedByTheHost : public testing::TestWithParam<int> {};
-INSTANTIATE_TEST_SUITE_P(DaysAgo, ListedByTheHost, testing::Values(7, 9));
+INSTANTIATE_TEST_SUITE_P(DaysAgo, ListedByTheHost, testing::Values(7, 9, kNoClock));
 
 TEST_P(ListedByTheHost, CountsWhileItIsNew) {
     run([](Peer& server) {
@@ -239,7 +240,8 @@ TEST_P(ListedByTheHost, CountsWhileItIsNew) {
         ask("+CMGL=4");
         const std::string listed = ask("+CMGL=4");
         time_julian_type day;
-        time_jul_from_secs(time_get_secs() + GetParam() * 86'400, &day);
+        const std::uint32_t now = GetParam() != kNoClock ? time_get_secs() : 0;
+        time_jul_from_secs(now + GetParam() * 86'400, &day);
         ASSERT_TRUE(time_set_julian(&day));
         start();
         const bool is_new = GetParam() < 8;
