@@ -200,6 +200,15 @@ int write_handler(Lwm2mCoreContext* context, int object, int instance, int resou
     return report_taken(taken, changed);
 }
 
+// It may have been given up for up to an hour, and is there again.
+void end_pause(Server* record) {
+    if (record->state != State::kRegisterFailed && record->state != State::kRegisterFailedRetry) {
+        return;
+    }
+    record->state = State::kRegister;
+    record->attempts = 0;
+}
+
 int execute_handler(Lwm2mCoreContext* context, int, int instance, int resource, const void*,
                     std::size_t) {
     Server* record = Lwm2mServer_FindInstance(context, instance);
@@ -207,6 +216,7 @@ int execute_handler(Lwm2mCoreContext* context, int, int instance, int resource, 
     if (resource == server::kUpdateTrigger) {
         AGENT_TRACE(LOG, "Registration Update triggered for server %d\n", record->short_server_id);
         record->is_update_required = true;
+        end_pause(record);
         return 0;
     }
     if (resource != server::kDisable) return kFailed;
@@ -411,11 +421,7 @@ int Lwm2mServer_SetWakeUpTime(Lwm2mCoreContext* context, int instance, std::uint
         return kFailed;
     }
     record->last_wake_up_ms = time_ms;
-    // It has been given up for up to an hour, and is there again.
-    if (record->state == State::kRegisterFailed || record->state == State::kRegisterFailedRetry) {
-        record->state = State::kRegister;
-        record->attempts = 0;
-    }
+    end_pause(record);
     AGENT_TRACE(LOG, "******* New WakeUP SMS received at %lld for SHSID %d *******",
                 static_cast<long long>(time_ms), record->short_server_id);
     return record->short_server_id;

@@ -180,6 +180,24 @@ TEST(AgentRegistration, AServerThatFailsBesideAnotherIsTriedEveryHour) {
     });
 }
 
+// It has refused all for a while, and still knows the registration.
+TEST(AgentRegistration, AnUpdateThatTheServerAsksForEndsThePauseBehindItsRefusals) {
+    run([] {
+        provision(kAgentAtt);
+        Network network;
+        Agent agent;
+        network.accept_registration(agent);
+        agent.server().is_update_required = true;
+        for (int refused = 0; refused < 4; ++refused) {
+            network.answer(network.await(agent, 1000), 503);
+        }
+        agent.run_for(1000);
+        network.send(encoded({.code = coap_kit::kPost, .uri_path = "1/1/8"}));
+        EXPECT_EQ(68, network.await(agent).message().code);
+        EXPECT_EQ("rd", network.await(agent).path());
+    });
+}
+
 TEST(AgentRegistration, OnlyItsOwnServersAnswerCountsAndMayComeLater) {
     run([] {
         provision(kAgentAtt);
