@@ -229,10 +229,7 @@ std::uint64_t renewed(std::uint64_t valid_until, std::uint32_t advertised_s) {
 
 ip6_inaddr* record_for(net_if* iface, const ip6_addr& address, bool may_create) {
     if (const auto slot = slot_of(iface, address)) return iface->ipv6.addresses[*slot];
-    const ip6::Link& link = ip6::link_of(iface);
-    const bool is_permitted = (address.is_global() && link.forms_global) ||
-                              (address.is_unique_local() && link.forms_unique_local);
-    if (!may_create || !is_permitted) return nullptr;
+    if (!may_create || !(address.is_global() || address.is_unique_local())) return nullptr;
     for (unsigned slot = net::kGlobalSlot; slot < net::kRouterSlot; ++slot) {
         const ip6_inaddr* used = iface->ipv6.addresses[slot];
         if (used != nullptr && !used->address.is_unspecified()) continue;
@@ -361,8 +358,8 @@ int ip6_send_neighbor_solicit(net_if* iface, const ip6_addr& source, const ip6_a
 
 int ip6_send_neighbor_advert(net_if* iface, const ip6_addr& destination, const ip6_addr& target,
                              bool is_solicited) {
-    Message message(net::kNeighbourAdvertisement, kOverride | (is_solicited ? kSolicited : 0) |
-                                                      (ip6::parameters.is_router ? kIsRouter : 0));
+    Message message(net::kNeighbourAdvertisement,
+                    kOverride | kIsRouter | (is_solicited ? kSolicited : 0));
     message.out().bytes(target.bytes);
     message.link_address(kTargetLinkAddress, iface->mac());
     return send(message.packet(iface), target, destination);

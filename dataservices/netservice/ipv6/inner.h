@@ -28,8 +28,6 @@ inline constexpr std::uint64_t kSecond = net::kTicksPerSecond;
 
 // What routers and error messages may change.
 struct Parameters {
-    bool is_router = true;
-    bool forwards = true;
     std::uint8_t hop_limit = 255;
     std::uint32_t link_mtu = net::kSmallestMtu6;
     ip6_addr small_path{};  // the last destination whose path has reported an MTU below 1280
@@ -38,28 +36,13 @@ struct Parameters {
 };
 extern Parameters parameters;
 
-// What a router would advertise on an interface. Only the prefixes are used: they are on-link.
-struct Advertising {
-    std::uint32_t longest_interval_s = 16;
-    std::uint32_t shortest_interval_s = 3;
-    std::uint32_t mtu = net::kSmallestMtu6;
-    std::uint32_t reachable_ms = 30000;
-    std::uint32_t retransmit_ms = 1000;
-    std::uint32_t hop_limit = 255;
-    std::uint32_t router_lifetime_s = 64800;
-};
-
 // Neighbour discovery on one interface.
 struct Link {
-    std::uint32_t transmit_count = 2;
-    bool forms_global = true;
-    bool forms_unique_local = true;
     std::uint64_t reachable_time = 0;
     std::uint64_t reachable_time_drawn = 0;
     bool is_soliciting = false;
     std::uint32_t solicitations = 0;
     std::uint64_t last_solicitation = 0;
-    Advertising advertising;
 };
 Link& link_of(const net_if* iface);
 void draw_reachable_time(Link& link);

@@ -55,8 +55,7 @@ int forward(net_pkt* packet, Ip6Header header) {
     const ip6_addr& destination = header.destination;
     const bool stays_on_link = destination.is_multicast() ? (destination.bytes[1] & 0x0F) <= 2
                                                           : destination.is_link_local();
-    if (stays_on_link || destination == net::kLoopback6 || !ip6::parameters.is_router ||
-        !ip6::parameters.forwards) {
+    if (stays_on_link || destination == net::kLoopback6) {
         MSG(kMsgLow, "ip6_rcv: in_ifp is NULL\n");
         return refuse(packet, &Stats::address_errors, net::kNotTaken);
     }

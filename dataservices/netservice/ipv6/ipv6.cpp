@@ -26,10 +26,8 @@ bool ip6_if_init_addrs(net_if* iface) {
     if (iface->mib.ifType == net::kEthernet) iface->flags |= net::kIfMulticast | net::kIfMac48;
     if (iface->mib.ifType == net::kSoftwareLoopback) iface->flags |= net::kIfMulticast;
 
-    if (!ip6_mcast_join(net::kAllNodes, iface)) return false;
-    if (parameters.is_router &&
-        (!ip6_mcast_join(net::kAllRouters, iface) || !ip6_mcast_join(kAllSiteRouters, iface))) {
-        return false;
+    for (const ip6_addr& group : {net::kAllNodes, net::kAllRouters, kAllSiteRouters}) {
+        if (!ip6_mcast_join(group, iface)) return false;
     }
     if (iface->flags & net::kIfBuiltInAddresses) {
         return add_built_in(iface, net::kLinkLocalSlot, kBuiltInLinkLocal, 64) &&

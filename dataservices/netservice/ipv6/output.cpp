@@ -38,7 +38,7 @@ void fill(net_pkt* packet, Ip6Header& header, unsigned flags) {
 }
 
 int choose_interface(net_pkt* packet, const ip6_addr& destination, unsigned flags) {
-    if (ip6::parameters.is_router && (flags & net::kIp6Route) && !stays_on_link(destination)) {
+    if ((flags & net::kIp6Route) && !stays_on_link(destination)) {
         const int result = ip6_route_next_hop(packet, true);
         if (result == net::kOk) return result;
         MSG_TEXT(kMsgHigh, "IPV6: No Route Found Dropping the Packet PKTID and destination %s \n",
