@@ -4,6 +4,9 @@
 
 #include <cstdint>
 
+#include "m2m/lwm2m/base/result.h"
+#include "m2m/m2mb/os/owned.h"
+
 namespace lwm2m {
 
 enum Primitive : std::uint8_t {
@@ -69,3 +72,18 @@ int brant_lwm2m_primitive_send(int agent, lwm2m::Primitive code, void* record);
 int brant_lwm2m_primitive_get(int agent, lwm2m::Primitive* code, void** record);
 
 const char* brant_lwm2m_primitive_name(int code);  // "ENABLE_REQ"; "" for a code between the named
+
+namespace lwm2m {
+
+// Sends a copy of the record. 0, `kOutOfMemory` or -1.
+template <typename Record>
+int send_copy(int agent, Primitive code, const Record& record) {
+    m2mb::Ptr<Record> copy = m2mb::make<Record>();
+    if (copy == nullptr) return kOutOfMemory;
+    *copy = record;
+    if (brant_lwm2m_primitive_send(agent, code, copy.get()) != 0) return kFailed;
+    copy.release();
+    return 0;
+}
+
+}  // namespace lwm2m

@@ -189,16 +189,10 @@ int write_slot(TarnStaticClient* client, const Path& path, DynamicValues* values
 
 // The host carries it out.
 int tell_host(const ResourcePath& path) {
-    if (!session().brant_lwm2m_sm_exists()) return kInternalError;
-    m2mb::Ptr<InfoNotice> notice = m2mb::make<InfoNotice>();
-    if (notice == nullptr) return kInternalError;
-    notice->kind = InfoNotice::kExecuted;
-    notice->path = path;
-    if (brant_lwm2m_primitive_send(peek_agent_id(), kInfoInd, notice.get()) != 0) {
-        return kInternalError;
-    }
-    notice.release();
-    return kOk;
+    const InfoNotice notice{.kind = InfoNotice::kExecuted, .path = path};
+    const bool is_told =
+        session().brant_lwm2m_sm_exists() && send_copy(peek_agent_id(), kInfoInd, notice) == 0;
+    return is_told ? kOk : kInternalError;
 }
 
 }  // namespace

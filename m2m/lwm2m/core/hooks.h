@@ -117,10 +117,10 @@ static_assert(sizeof(ServerNotice) == 4);
 // The record of `kInfoInd`.
 struct InfoNotice {
     enum Kind : std::uint8_t { kReboot = 1, kExecuted = 2 };
-    std::uint8_t kind;
-    std::uint32_t value;  // of the kinds 0 and 1; a reboot's delay in milliseconds
-    ResourcePath path;    // of `kExecuted`
-    std::uint32_t unused;
+    std::uint8_t kind = 0;
+    std::uint32_t value = 0;  // of the kinds 0 and 1; a reboot's delay in milliseconds
+    ResourcePath path = {};   // of `kExecuted`
+    std::uint32_t unused = 0;
 };
 static_assert(sizeof(InfoNotice) == 20);
 

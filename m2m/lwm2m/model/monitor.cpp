@@ -136,16 +136,10 @@ int brant_lwm2m_monitor_notify(const ResourcePath* path) {
         AGENT_TRACE(ERROR, "Unable to send primitive for monitoring");
         return kFailed;
     }
-    auto copy = m2mb::make<ResourcePath>();
-    if (copy == nullptr) {
-        AGENT_TRACE(ERROR, "Monitoring not possible: heap memory too short");
-        return kFailed;
-    }
-    *copy = *path;
-    if (brant_lwm2m_primitive_send(kAgentBrn, kMonitorInd, copy.get()) != 0) {
-        AGENT_TRACE(ERROR, "Monitoring not possible: primitive sending failed!");
-        return kFailed;
-    }
-    copy.release();
-    return 0;
+    const int result = send_copy(kAgentBrn, kMonitorInd, *path);
+    if (result == 0) return 0;
+    AGENT_TRACE(ERROR, result == kOutOfMemory
+                           ? "Monitoring not possible: heap memory too short"
+                           : "Monitoring not possible: primitive sending failed!");
+    return kFailed;
 }

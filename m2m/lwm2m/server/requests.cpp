@@ -55,12 +55,8 @@ Server* answered_server(Lwm2mCoreContext* context, int short_server_id, const ch
 
 void post_deregistered(const Server& server) {
     if (!session().brant_lwm2m_sm_exists()) return;
-    m2mb::Ptr<ServerNotice> notice = m2mb::make<ServerNotice>();
-    if (notice == nullptr) return;
-    *notice = {kDeregisteredEvent, static_cast<std::uint16_t>(server.short_server_id)};
-    if (brant_lwm2m_primitive_send(peek_agent_id(), kDeregisteredInd, notice.get()) == 0) {
-        notice.release();
-    }
+    const auto id = static_cast<std::uint16_t>(server.short_server_id);
+    send_copy(peek_agent_id(), kDeregisteredInd, ServerNotice{kDeregisteredEvent, id});
 }
 
 // Empty when it is not to be told, or there is none now.

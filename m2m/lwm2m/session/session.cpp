@@ -468,13 +468,7 @@ int brant_lwm2m_send_srv_info(const Server* server, ServerEvent event) {
         return refuse("Error sending SRV-INFO primitive. NotReady");
     }
     if (!brant_lwm2m_sm_exists()) return refuse("Error sending SRV-INFO primitive. SM-ERR");
-    auto notice = m2mb::make<ServerNotice>();
-    if (notice != nullptr) {
-        *notice = {event, std::uint16_t(server != nullptr ? server->short_server_id : 0)};
-    }
-    if (notice == nullptr || brant_lwm2m_primitive_send(agent, kSrvInfoInd, notice.get()) != 0) {
-        return refuse("Error sending SRV-INFO primitive");
-    }
-    notice.release();
-    return 0;
+    const auto id = static_cast<std::uint16_t>(server != nullptr ? server->short_server_id : 0);
+    const bool is_sent = send_copy(agent, kSrvInfoInd, ServerNotice{event, id}) == 0;
+    return is_sent ? 0 : refuse("Error sending SRV-INFO primitive");
 }

@@ -39,12 +39,8 @@ int fail(const char* why) {
 template <typename Record>
 int post(int agent, Primitive code, const Record& record, const char* no_memory,
          const char* not_sent) {
-    m2mb::Ptr<Record> copy = m2mb::make<Record>();
-    if (copy == nullptr) return fail(no_memory);
-    *copy = record;
-    if (brant_lwm2m_primitive_send(agent, code, copy.get()) != 0) return fail(not_sent);
-    copy.release();
-    return 0;
+    const int result = send_copy(agent, code, record);
+    return result == 0 ? 0 : fail(result == kOutOfMemory ? no_memory : not_sent);
 }
 
 // ---- The services that are open while the agent is in service

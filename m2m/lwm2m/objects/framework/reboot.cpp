@@ -33,13 +33,8 @@ bool schedule_reboot(TarnStaticClient* client, void (*last_step)(TarnStaticClien
 }
 
 bool announce_reboot(RebootReason reason) {
-    auto notice = session().brant_lwm2m_sm_exists() ? m2mb::make<InfoNotice>() : nullptr;
-    if (notice == nullptr) return false;
-    notice->kind = static_cast<std::uint8_t>(reason);
-    notice->value = kRebootDelayMs;
-    if (brant_lwm2m_primitive_send(kAgentBrn, kInfoInd, notice.get()) != 0) return false;
-    notice.release();
-    return true;
+    const InfoNotice notice{.kind = static_cast<std::uint8_t>(reason), .value = kRebootDelayMs};
+    return session().brant_lwm2m_sm_exists() && send_copy(kAgentBrn, kInfoInd, notice) == 0;
 }
 
 }  // namespace lwm2m::objects
