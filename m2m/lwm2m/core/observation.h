@@ -22,36 +22,44 @@ struct MarkedScope : ListHead {
     char fingerprint[kSha256TextSize] = "";
 };
 
-struct Observation : ListHead {
+// A lost notification leaves again when its server has answered an update.
+enum class Loss : std::uint8_t { kNone, kUntilAnswer, kToRepeat };
+
+// How far the values are on their way to the server. Each Observe begins it anew.
+struct Delivery {
+    bool is_changed = false;  // a notification is pending
+    bool is_announced = false;
+    bool is_asked_for = false;       // once more, since it was due while nothing might be sent
+    std::uint64_t pause_end_ms = 0;  // after values that could not be read
+
+    // The last notification
+    int message_id = -1;
+    bool is_awaited = false;  // it is confirmable, and not known to be lost
+    Loss loss = Loss::kNone;
+    bool is_repetition = false;  // of a lost one
+    // By a NAT, perhaps. Then a server without DTLS may take it for a stranger's and reset it, so
+    // that counts as a loss. The repetition's reset ends the observation.
+    bool is_from_new_port = false;
+
+    // In a row. Their server answers updates, but acknowledges no notification, so what changes
+    // goes unconfirmed, until one has been acknowledged that was sent to find out.
+    std::uint8_t lost_repetitions = 0;
+    std::uint64_t next_trial_ms = 0;  // 0: none but behind an update
+};
+
+struct Observation : ListHead, Delivery {
     std::uint64_t last_notified_ms = 0;
     Path path;
     int content_format = kNoFormat;
     Address peer;
     NotifyCallback callback = nullptr;
     void* callback_context = nullptr;
-    bool is_changed = false;        // a notification is pending
     bool is_below_minimum = false;  // the last change was less than the attributes ask for
     std::uint8_t token[kTokenLimit] = {};
     std::size_t token_length = 0;
     int sequence = 0;
-    int message_id = -1;  // of the last notification
-    ListHead cached;      // of `CachedValue`
-    ListHead marked;      // of `MarkedScope`
-    bool is_announced = false;
-    bool is_asked_for = false;       // once more, since it was due while nothing might be sent
-    std::uint64_t pause_end_ms = 0;  // after values that could not be read
-    // The last notification was lost. It leaves again when the server has answered an update.
-    bool is_lost = false;            // and the server has not
-    bool is_repetition_due = false;  // it has
-    bool is_repetition = false;      // the last one was sent for that reason
-    // By a NAT, perhaps. Then a server without DTLS may take the last one for a stranger's and
-    // reset it, so that counts as a loss. The repetition's reset ends the observation.
-    bool is_from_new_port = false;
-    // In a row. Their server answers updates, but acknowledges no notification, so what changes
-    // goes unconfirmed, until one has been acknowledged that was sent to find out.
-    std::uint8_t lost_repetitions = 0;
-    std::uint64_t next_trial_ms = 0;  // 0: none but behind an update
-    bool is_awaited = false;          // the last one is confirmable, and not known to be lost
+    ListHead cached;  // of `CachedValue`
+    ListHead marked;  // of `MarkedScope`
 };
 
 inline constexpr int kValueNotRead = 3;

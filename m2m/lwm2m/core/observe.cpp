@@ -23,7 +23,7 @@ constexpr int kPauseMs = 30'000;
 // For a server that answers updates, and may never acknowledge a notification.
 constexpr int kTrialPauseMs = 600'000;
 constexpr std::uint8_t kMostRepetitions = 3;
-constexpr int kShortestNatSeconds = 30;  // of silence, after which one may forget a connection
+constexpr int kShortestNatMs = 30'000;  // of silence, after which one may forget a connection
 
 Entries<Observation> all(const Lwm2mCoreContext* context) {
     return entries<Observation>(context->observations);
@@ -171,27 +171,45 @@ void announce(Observation* observation, const Periods& periods, std::int64_t ela
     }
 }
 
+// The last one is still on its way, or waits for its server to come back. Then this one leaves with
+// the newest values.
+bool is_held_back(Lwm2mCoreContext* context, const Observation& observation, std::uint64_t now_ms) {
+    return observation.loss == Loss::kUntilAnswer || now_ms < observation.pause_end_ms ||
+           !Lwm2m_MayNotify(context, observation.peer) ||
+           (observation.message_id > 0 && transport().coap_IsNotifying(observation.message_id));
+}
+
+void note_sent(Observation* observation, const Notification& sent, std::uint64_t now_ms) {
+    const std::uint64_t silence_ms = now_ms - std::exchange(observation->last_notified_ms, now_ms);
+    note_told(observation);
+    observation->is_changed = observation->is_announced = false;
+    observation->pause_end_ms = 0;
+    observation->sequence = sent.sequence;
+    observation->is_awaited = sent.is_confirmable;
+    observation->is_repetition = std::exchange(observation->loss, Loss::kNone) == Loss::kToRepeat;
+    observation->is_from_new_port =
+        !observation->is_repetition && sent.peer.secure == 0 && silence_ms >= kShortestNatMs;
+    if (sent.is_confirmable) {
+        observation->next_trial_ms = 0;
+    } else if (observation->next_trial_ms == 0) {
+        observation->next_trial_ms = now_ms + kTrialPauseMs;
+    }
+}
+
 void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uint64_t now_ms) {
     const int server = server_of(context, *observation);
     const Periods periods = periods_of(context, server, observation->path);
     const auto elapsed = static_cast<std::int64_t>((now_ms - observation->last_notified_ms) / 1000);
-    const bool is_trial_due =
-        observation->next_trial_ms != 0 && now_ms >= observation->next_trial_ms;
-    if (is_trial_due) observation->is_changed = true;
+    const bool is_trial = observation->next_trial_ms != 0 && now_ms >= observation->next_trial_ms;
+    if (is_trial) observation->is_changed = true;
     announce(observation, periods, elapsed);
 
     // A repetition does not wait for the minimum period: by then a NAT may have closed again what
     // the update has opened.
-    const bool is_due = observation->is_repetition_due ||
-                        (observation->is_changed && elapsed > periods.minimum) ||
+    const bool is_repetition = observation->loss == Loss::kToRepeat;
+    const bool is_due = is_repetition || (observation->is_changed && elapsed > periods.minimum) ||
                         (periods.maximum > 0 && elapsed > periods.maximum);
-    // The last one is still on its way, or waits for its server to come back. Then this one leaves
-    // with the newest values.
-    const bool is_held_back =
-        observation->is_lost || now_ms < observation->pause_end_ms ||
-        !Lwm2m_MayNotify(context, observation->peer) ||
-        (observation->message_id > 0 && transport().coap_IsNotifying(observation->message_id));
-    if (!is_due || is_held_back || Lwm2mServer_IsDisabled(context, server)) return;
+    if (!is_due || is_held_back(context, *observation, now_ms)) return;
     if (!session().brant_lwm2m_sm_can_transmit()) {
         // The announcement may have come in an earlier session, which has ended since.
         if (!observation->is_asked_for) observation->is_asked_for = tell_session(kNotifyInd);
@@ -204,28 +222,12 @@ void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uin
         .content_format = observation->content_format,
         .token = {observation->token, observation->token_length},
         .sequence = observation->sequence + 1,
-        .is_confirmable =
-            observation->lost_repetitions == 0 || observation->is_repetition_due || is_trial_due,
+        .is_confirmable = observation->lost_repetitions == 0 || is_repetition || is_trial,
     };
     const NotifyResult result =
         observation->callback(context, notification, observation->callback_context);
+    if (result == NotifyResult::kSent) note_sent(observation, notification, now_ms);
     if (result == NotifyResult::kNotRead) observation->pause_end_ms = now_ms + kPauseMs;
-    if (result != NotifyResult::kSent) return;
-    note_told(observation);
-    observation->pause_end_ms = 0;
-    observation->is_repetition = std::exchange(observation->is_repetition_due, false);
-    observation->is_from_new_port = !observation->is_repetition && observation->peer.secure == 0 &&
-                                    elapsed >= kShortestNatSeconds;
-    observation->is_awaited = notification.is_confirmable;
-    if (notification.is_confirmable) {
-        observation->next_trial_ms = 0;
-    } else if (observation->next_trial_ms == 0) {
-        observation->next_trial_ms = now_ms + kTrialPauseMs;
-    }
-    observation->sequence = notification.sequence;
-    observation->is_changed = false;
-    observation->last_notified_ms = now_ms;
-    observation->is_announced = false;
 }
 
 }  // namespace
@@ -255,11 +257,7 @@ int Lwm2m_AddObserver(Lwm2mCoreContext* context, const Address& peer,
     std::ranges::copy(token, observation->token);
     observation->token_length = token.size();
     observation->sequence = goes_on ? observation->sequence + 1 : 1;
-    observation->is_changed = observation->is_announced = observation->is_asked_for = false;
-    observation->message_id = -1;
-    observation->pause_end_ms = observation->next_trial_ms = observation->lost_repetitions = 0;
-    observation->is_lost = observation->is_repetition_due = observation->is_repetition = false;
-    observation->is_awaited = false;
+    static_cast<Delivery&>(*observation) = {};
     forget_values(observation, path);
     forget_marks(observation);
     // Only this one: what other peers are still to be told of the same path stays pending.
@@ -296,10 +294,13 @@ int Lwm2m_ResetObserveByMid(Lwm2mCoreContext* context, const Address& peer, int 
         if (observation.peer != peer || observation.message_id != message_id) continue;
         // It may have forgotten the whole registration, or not know our address any more.
         Lwm2mServer_RequestUpdate(context, server_of(context, observation), 0);
-        observation.is_awaited = false;
-        observation.is_lost = observation.is_from_new_port;
-        observation.message_id = -1;  // on a slow network copies of it are reset, too
-        if (!observation.is_lost) remove(&observation);
+        if (observation.is_from_new_port) {
+            observation.is_awaited = false;
+            observation.loss = Loss::kUntilAnswer;
+            observation.message_id = -1;  // on a slow network copies of it are reset, too
+        } else {
+            remove(&observation);
+        }
         return 0;
     }
     AGENT_TRACE(LOG, "Error resetting Observe by MID %d. Not Found.", message_id);
@@ -320,9 +321,8 @@ void Lwm2m_LoseNotification(Lwm2mCoreContext* context, int message_id) {
         const int server = server_of(context, observation);
         if (Lwm2mServer_Find(context, server) == nullptr) return;
         observation.is_awaited = false;
-        observation.is_lost =
-            !observation.is_repetition || !Lwm2m_MayNotify(context, observation.peer);
-        if (observation.is_lost) {
+        if (!observation.is_repetition || !Lwm2m_MayNotify(context, observation.peer)) {
+            observation.loss = Loss::kUntilAnswer;
             Lwm2mServer_CheckSession(context, server);
         } else if (++observation.lost_repetitions < kMostRepetitions) {
             observation.next_trial_ms = Lwm2mCore_GetTickCountMs() + kTrialPauseMs;
@@ -336,13 +336,13 @@ void Lwm2m_TellLostAgain(Lwm2mCoreContext* context, int short_server_id) {
     if (record != nullptr) record->is_session_doubtful = false;
     for (Observation& observation : all(context)) {
         const bool is_given_up = observation.lost_repetitions >= kMostRepetitions;
-        if (!(observation.is_lost || is_given_up) ||
+        if ((observation.loss != Loss::kUntilAnswer && !is_given_up) ||
             server_of(context, observation) != short_server_id) {
             continue;
         }
         if (is_given_up) --observation.lost_repetitions;  // once more with each update
-        observation.is_lost = false;
-        observation.is_changed = observation.is_repetition_due = true;
+        observation.loss = Loss::kToRepeat;
+        observation.is_changed = true;
     }
 }
 
