@@ -26,7 +26,7 @@ void copy_field(char (&to)[kSize], const char (&from)[kFromSize]) {
 
 Status check_settable(const TarnStaticClient* client, bool has_argument = true) {
     if (client == nullptr || !has_argument) return kInvalidInput;
-    return client->is_started || client->is_running ? kAlreadyStarted : kSuccess;
+    return client->is_started ? kAlreadyStarted : kSuccess;
 }
 
 TarnStaticClient* own_client() { return brant_lwm2m_appconfig_get_client_info(); }
@@ -172,7 +172,6 @@ int TarnStaticClient_SetTraceLevel(int level) {
 int TarnStaticClient_SetBsUri(TarnStaticClient* client, const char* uri) {
     if (const Status refusal = check_settable(client, uri != nullptr)) return refusal;
     client->bootstrap_uri = uri;
-    client->has_bootstrap_uri = true;
     return kSuccess;
 }
 
@@ -184,9 +183,8 @@ int TarnStaticClient_SetBootstrapInstance(TarnStaticClient* client, int instance
 
 int TarnStaticClient_SetEndpoint(TarnStaticClient* client, const char* name) {
     if (const Status refusal = check_settable(client, name != nullptr)) return refusal;
-    if (name[0] == '\0' || Lwm2mCore_SetEndpointName(client->core, name) == 0) return kNoRoom;
-    client->has_endpoint_name = true;
-    return kSuccess;
+    const bool is_set = name[0] != '\0' && Lwm2mCore_SetEndpointName(client->core, name) != 0;
+    return is_set ? kSuccess : kNoRoom;
 }
 
 int TarnStaticClient_SetListenAddress(TarnStaticClient* client, const char* address, int port) {
@@ -194,14 +192,14 @@ int TarnStaticClient_SetListenAddress(TarnStaticClient* client, const char* addr
     if (std::strlen(address) >= sizeof client->listen_address) return kNoRoom;
     std::strcpy(client->listen_address, address);
     client->listen_port = port;
-    client->has_listen_address = true;
     return kSuccess;
 }
 
 int TarnStaticClient_SetApplicationContext(TarnStaticClient* client, const int* short_server_ids) {
     if (const Status refusal = check_settable(client)) return refusal;
-    if (brant_lwm2m_appconfig_set_client_info(client) != 0 || !client->has_endpoint_name ||
-        !client->has_listen_address || !client->has_bootstrap_uri) {
+    if (brant_lwm2m_appconfig_set_client_info(client) != 0 ||
+        client->core->endpoint_name[0] == '\0' || client->listen_address[0] == '\0' ||
+        client->bootstrap_uri == nullptr) {
         return kNotConfigured;
     }
     const Config* config = brant_lwm2m_appconfig_get_config();
@@ -219,7 +217,6 @@ int TarnStaticClient_SetApplicationContext(TarnStaticClient* client, const int* 
     define_accounts(client, short_server_ids != nullptr
                                 ? short_server_ids[0]
                                 : client->application->default_short_server_id);
-    client->core->handler_context = client;
     Lwm2mCore_SetBootstrapTime(client->core, 0);
     client->is_started = true;
     return kSuccess;
@@ -230,8 +227,7 @@ int TarnStaticClient_ApplyFactoryBootstrap(TarnStaticClient* client,
                                            ListHead* failures) {
     if (TarnStaticClient_GetCore(client) == nullptr || information == nullptr) return kInvalidInput;
     if (!client->is_started || client->is_running) return kAlreadyStarted;
-    if (!client->has_listen_address || information->short_server_id == 0 ||
-        information->short_server_id == kNoServer) {
+    if (information->short_server_id == 0 || information->short_server_id == kNoServer) {
         return kInvalidInput;
     }
     const BootstrapInformation record = bootstrap_record_of(*information);

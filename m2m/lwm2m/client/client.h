@@ -43,11 +43,8 @@ inline constexpr int kNoWorkingDir = -5;
 struct TarnStaticClient {
     Lwm2mCoreContext* core = nullptr;  // null again after a shutdown
     lwm2m::CoapLayer* coap = nullptr;
-    bool has_bootstrap_uri = false;
-    bool has_endpoint_name = false;
-    bool has_listen_address = false;
-    bool is_running = false;
     bool is_started = false;
+    bool is_running = false;       // its first pass has begun
     bool is_deregistered = false;  // a shutdown has nothing to wait for any more
     const char* bootstrap_uri = nullptr;
     int bootstrap_instance = 0;

@@ -91,7 +91,6 @@ struct Lwm2mCoreContext {
 
     lwm2m::Task task = nullptr;                      // that made it
     TarnStaticClient* client = nullptr;              // that it belongs to
-    TarnStaticClient* handler_context = nullptr;     // the same, once that has started
     BrantApplicationContext* application = nullptr;  // the client's
 
     bool has_factory_bootstrap = false;

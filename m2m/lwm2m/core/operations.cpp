@@ -47,8 +47,8 @@ int ask_default_handler(const Target& at, Handler handler, HandlerOperation oper
                         const char* name, int expected, const void** value, std::size_t* length,
                         bool* changed) {
     if (handler == nullptr) return kNotFound;
-    const int result = handler(at.context->handler_context, operation, at.object, at.instance,
-                               at.resource, at.resource_instance, value, length, changed);
+    const int result = handler(at.context->client, operation, at.object, at.instance, at.resource,
+                               at.resource_instance, value, length, changed);
     if (result == expected) return result;
     AGENT_TRACE(ERROR, "%s %d/%d/%d failed, handler returned %d (expected %d)\n", name, at.object,
                 at.instance, at.resource, result, expected);
@@ -170,8 +170,8 @@ int ask_for_instance(Lwm2mCoreContext* context, const ObjectDefinition& definiti
     const void* value = nullptr;
     std::size_t length = 0;
     bool changed = false;
-    const int result = definition.handler(context->handler_context, kCreateInstance, object,
-                                          *instance, 0, 0, &value, &length, &changed);
+    const int result = definition.handler(context->client, kCreateInstance, object, *instance, 0, 0,
+                                          &value, &length, &changed);
     if (result == kCreated) return result;
     AGENT_TRACE(ERROR, "Create object /%d/%d failed, handler returned %d (expected %d)\n", object,
                 *instance, result, kCreated);

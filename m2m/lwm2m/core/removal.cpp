@@ -33,8 +33,8 @@ bool ask_handler(Lwm2mCoreContext* context, const ObjectDefinition& definition, 
     std::size_t length = 0;
     bool changed = false;
     const int result = definition.handler(
-        context->handler_context, resource < 0 ? kDeleteInstance : kDeleteResource, object,
-        instance, resource, resource_instance, &value, &length, &changed);
+        context->client, resource < 0 ? kDeleteInstance : kDeleteResource, object, instance,
+        resource, resource_instance, &value, &length, &changed);
     if (result == kDeleted) return true;
     AGENT_TRACE(ERROR, "Delete failed, handler returned %d (expected %d)\n", result, kDeleted);
     return false;
