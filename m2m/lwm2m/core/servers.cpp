@@ -373,9 +373,7 @@ bool Lwm2mServer_IsNotRegistered(const Lwm2mCoreContext* context, int short_serv
 
 bool Lwm2mServer_IsDisabled(const Lwm2mCoreContext* context, int short_server_id) {
     const Server* record = Lwm2mServer_Find(context, short_server_id);
-    if (record == nullptr || record->state < State::kSuspend || record->state > State::kSuspended) {
-        return false;
-    }
+    if (record == nullptr || !record->is_disabled()) return false;
     AGENT_TRACE(LOG, "Server with SSID=%d is DISABLED!", short_server_id);
     return true;
 }

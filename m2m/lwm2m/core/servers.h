@@ -87,6 +87,10 @@ struct Server : ListHead {
     bool has_registration() const {
         return is_registered() || state == Lwm2mRegistrationState::kUpdateRetry;
     }
+    bool is_disabled() const {
+        return state >= Lwm2mRegistrationState::kSuspend &&
+               state <= Lwm2mRegistrationState::kSuspended;
+    }
 };
 
 }  // namespace lwm2m

@@ -141,17 +141,17 @@ class Step {
                     server_.short_server_id, static_cast<int>(server_.state));
     }
 
-    // The server's name is looked up meanwhile.
-    bool may_transmit() const {
-        return session().brant_lwm2m_sm_can_transmit() &&
-               !Lwm2mSecurity_IsLookingUp(context_, server_.short_server_id);
-    }
-
     // The announcement has served then.
     bool may_send() {
         if (!session().brant_lwm2m_sm_can_transmit()) return false;
         server_.is_event_announced = false;
         return true;
+    }
+
+    // Where the server is now: its name is looked up meanwhile.
+    bool may_send_anew() {
+        return session().brant_lwm2m_sm_can_transmit() &&
+               !Lwm2mSecurity_IsLookingUp(context_, server_.short_server_id) && may_send();
     }
 
     bool is_woken_up() const {
@@ -166,7 +166,7 @@ class Step {
     void begin_registration() {
         if (!brant_lwm2m_get_network_ready()) return;
         announce();
-        if (!may_transmit() || !may_send()) return;
+        if (!may_send_anew()) return;
         send_register(context_, server_);
         const Milliseconds attempts = ++server_.attempts;
         server_.last_attempt_ms = now_;
@@ -265,7 +265,7 @@ class Step {
         }
         if (!brant_lwm2m_get_network_ready()) return;
         announce();
-        if (!may_transmit() || !may_send()) return;
+        if (!may_send_anew()) return;
         update();
         const Milliseconds last_ms =
             std::max<Milliseconds>(server_.update_wait_ms, kUpdateTimeoutMs);

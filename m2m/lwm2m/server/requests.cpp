@@ -36,14 +36,11 @@ bool is_agent_ending() {
     return required == kTerminate || required == kClientDestroyed;
 }
 
-// Or has been left, without a request when it had not answered the first Register yet.
-bool is_leaving(const Server& server) {
+// For good or for a while, or is about to. It may not have had a request for that, when it had not
+// answered the first Register yet.
+bool is_left(const Server& server) {
     return server.state == State::kNotRegistered || server.state == State::kDeregister ||
-           server.state == State::kDeregistering;
-}
-
-bool is_suspended(const Server& server) {
-    return server.state >= State::kSuspend && server.state <= State::kSuspended;
+           server.state == State::kDeregistering || server.is_disabled();
 }
 
 // Null, with a trace, when a bootstrap has taken it away.
@@ -111,8 +108,7 @@ void take_registration(Lwm2mCoreContext* context, Server& server, std::string_vi
 void HandleRegisterResponse(Lwm2mCoreContext* context, int short_server_id,
                             const CoapAnswer& answer) {
     Server* server = answered_server(context, short_server_id, __func__);
-    if (server == nullptr || is_agent_ending() || is_leaving(*server) || is_suspended(*server))
-        return;
+    if (server == nullptr || is_agent_ending() || is_left(*server)) return;
     if (getTaskLwm2mAgentId(nullptr) == kAgentBrn &&
         (!session().brant_lwm2m_sm_may_run() || session().brant_lwm2m_sm_dereg_pending())) {
         return;
@@ -137,8 +133,7 @@ void HandleRegisterUpdateResponse(Lwm2mCoreContext* context, int short_server_id
     AGENT_TRACE(LOG, "Registration Update Response %s %d\n", std::string(answer.path).c_str(),
                 answer.code);
     Server* server = answered_server(context, short_server_id, __func__);
-    if (server == nullptr || is_agent_ending() || is_leaving(*server) || is_suspended(*server))
-        return;
+    if (server == nullptr || is_agent_ending() || is_left(*server)) return;
     if (answer.code == 0) return;  // the state's own time-outs repeat it
     if (answer.code != kChanged) {
         AGENT_TRACE(ERROR, "Registration Update Failed!\n");
@@ -166,12 +161,10 @@ void HandleDeregisterResponse(Lwm2mCoreContext* context, int short_server_id,
     }
 
     if (server->state == State::kNotRegistered || server->state == State::kSuspended) return;
-    if (!is_leaving(*server) && !is_suspended(*server)) return;  // it is to be registered again
+    if (!is_left(*server)) return;  // it is to be registered again
     if (is_suspending) {
         server->state = State::kSuspended;
-        if (session().brant_lwm2m_sm_exists()) {
-            session().brant_lwm2m_send_srv_info(server, kSuspendedEvent);
-        }
+        session().brant_lwm2m_send_srv_info(server, kSuspendedEvent);
         return;
     }
     enter(*server, State::kNotRegistered);
