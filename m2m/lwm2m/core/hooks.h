@@ -1,6 +1,6 @@
-// What the core calls in the layers above it: three records of functions, the same for all agents.
-// Their owners register them before an agent runs. What an owner leaves out keeps the answer that
-// stands here.
+// What the core calls in the layers above it: records of functions, the same for all agents. Their
+// owners register them before an agent runs. What an owner leaves out keeps the answer that stands
+// here.
 #pragma once
 
 #include <cstddef>

@@ -106,8 +106,8 @@ int Lwm2m_GetAllPSKInfo(const Lwm2mCoreContext* context, int short_server_id, ch
                         std::uint8_t* key, int* key_length);
 // Before the next call: whether the name server has yet to answer.
 bool Lwm2mSecurity_IsLookingUp(const Lwm2mCoreContext* context, int short_server_id);
-// Before a registration or a bootstrap: looks the name up. Where that
-// fails, the address that was found before still counts.
+// Before a registration or a bootstrap: looks the name up. Where that fails, the address that was
+// found before still counts.
 bool IsNetworkAddressRevolved(Lwm2mCoreContext* context, int short_server_id);
 const lwm2m::Account* Lwm2mSecurity_FindAccount(const Lwm2mCoreContext* context,
                                                 int short_server_id);

@@ -54,15 +54,15 @@ struct Server : ListHead {
 
     char location[128] = "";
     Lwm2mRegistrationState state = Lwm2mRegistrationState::kNotRegistered;
-    std::uint64_t last_attempt_ms = 0;
+    std::uint64_t last_attempt_ms = 0;  // behind an answer somewhat earlier, by a draw
     std::uint64_t last_registration_ms = 0;
     std::uint64_t last_wake_up_ms = 0;
     std::int32_t attempts = 0;
     std::int32_t retry_wait_ms = 0;
     std::int32_t update_wait_ms = 0;  // between repetitions of one that nobody answers
-    bool is_update_required = false;
-    int update_content = 0;
-    char number[50] = "";  // the subscriber's, as the server was told last
+    bool is_update_required = false;  // until the next one leaves
+    int update_content = 0;           // what the server has not heard yet; until it has answered
+    char number[50] = "";             // the subscriber's, as the server was told last
     // The next update begins with a handshake, and notifications wait for its answer.
     bool is_session_doubtful = false;
     bool is_event_announced = false;
@@ -126,7 +126,8 @@ int Lwm2mServer_GetShortServerId(const Lwm2mCoreContext* context, int instance);
 // Its attempts count from 0 again.
 int Lwm2mServer_SetRegistrationState(Lwm2mCoreContext* context, int instance,
                                      Lwm2mRegistrationState state);
-// When an SMS woke the agent for it. Answers the short server id.
+// When an SMS woke the agent for it. One that had been given up is registered with at once. Answers
+// the short server id.
 int Lwm2mServer_SetWakeUpTime(Lwm2mCoreContext* context, int instance, std::uint64_t time_ms);
 
 // ---- For the next pass of the registration
