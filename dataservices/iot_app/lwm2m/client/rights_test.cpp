@@ -57,4 +57,19 @@ TEST(Rights, GoWithTheirInstance) {
     });
 }
 
+// Else another try would find them in memory alone, and a restart would open the instance to all.
+TEST(Rights, ThatCannotBeStoredAreNotThere) {
+    run_two([](Manager& first, Manager& second) {
+        constexpr char kCreate[] = "post /11 11542 0xc10041c10403";
+        const bool was_full =
+            testing_flash::fills_up(1, [&] { EXPECT_EQ(second.ask(kCreate), "5.00"); });
+        EXPECT_TRUE(was_full);
+        EXPECT_EQ(second.ask(kCreate), "2.01 /11/0");
+        EXPECT_EQ(first.ask("get /11/0/0"), "4.01");
+        lwm2m_client::raise(LWM2M_RESTART_IND);
+        EXPECT_TRUE(first.next(30).starts_with("POST /rd"));
+        EXPECT_EQ(first.ask("get /11/0/0"), "4.01");
+    });
+}
+
 }  // namespace

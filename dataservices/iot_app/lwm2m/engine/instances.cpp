@@ -84,14 +84,14 @@ acl_instance* acc_ctrl_add_instance(lwm2m_object* access, std::uint16_t instance
     instance->object_id = object_id;
     instance->object_instance_id = object_instance_id;
     instance->owner = owner;
-    if (with_entry && !prv_add_ac_val(instance, owner, rights)) {
+    const bool is_whole = !with_entry || prv_add_ac_val(instance, owner, rights);
+    if (!is_whole || access->store(instance) != 0) {  // there is nothing on flash to delete
+        lwm2m_idlist_free(instance->entries);
         lwm2m_free(access->take(instance_id));
         return nullptr;
     }
     refresh_acl_shortcuts(context(), access);
-    if (access->store(instance) == 0) return instance;
-    access->remove(instance_id, access);
-    return nullptr;
+    return instance;
 }
 
 int prv_add_ac_val(acl_instance* instance, std::uint16_t short_id, std::uint16_t rights) {
