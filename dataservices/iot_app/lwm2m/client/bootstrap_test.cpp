@@ -298,6 +298,25 @@ TEST(Bootstrap, AServerThatStaysHearsOfTheObjects) {
     });
 }
 
+// Else it forgets the client long before the next update.
+TEST(Bootstrap, AServerThatStaysHearsOfItsNewLifetime) {
+    let_applications_ask_for_bootstraps();
+    run([] {
+        Manager bootstrap, server;
+        start({.lifetime = 1000, .documents = bootstrap_server(bootstrap.uri(), 1)});
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        put(lwm2m_client::kRebootstrapFile, "");
+        lwm2m_client::raise(LWM2M_RESTART_IND);
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_EQ(bootstrap.ask("put /1/0/1 0 86400"), "2.04");
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_EQ(server.next(30), "POST /rd/5a?lt=86400");
+        EXPECT_EQ(server.next(30), "POST /rd/5a");
+    });
+}
+
 TEST(Bootstrap, AClockThatIsPutRightDoesNotBreakItOff) {
     run([] {
         Manager bootstrap, server;

@@ -45,6 +45,13 @@ void make_pending(std::uint16_t short_id, std::uint8_t changes = 0) {
     lwm2m_client_data.pending_short_id = short_id;
 }
 
+// To be told to the server. A bootstrap may write over the accounts of several that stay
+// registered.
+void owe_change(lwm2m_server& server, std::uint8_t change) {
+    if (has_bootstrapped()) return make_pending(server.id, change | kUpdateNeeded);
+    server.changes |= change | kUpdateNeeded;
+}
+
 void destroy(server_instance* instance) {
     lwm2m_idlist_free(instance->carrier);
     lwm2m_free(instance);
@@ -191,7 +198,7 @@ std::uint8_t set_lifetime(const lwm2m_value& value, server_instance& instance,
         return result;
     }
     server->lifetime = instance.lifetime;
-    if (has_bootstrapped()) make_pending(server->id, kLifetimeChanged | kUpdateNeeded);
+    owe_change(*server, kLifetimeChanged);
     if (lwm2m_notify_state(LWM2M_EVENT_LIFETIME_CHANGED) != 0) {
         LWM2M_LOG(ERROR, "Indicating the applications of the life time update from server failed.");
     }
@@ -236,9 +243,7 @@ std::uint8_t set_binding(const lwm2m_value& value, server_instance& instance,
                       binding);
             return coap::kChanged;
         }
-        if (is_version_10(*server) && has_bootstrapped()) {
-            make_pending(server->id, kBindingChanged | kUpdateNeeded);
-        }
+        if (is_version_10(*server)) owe_change(*server, kBindingChanged);
         server->binding = binding;
     }
     std::memcpy(instance.binding, letters, sizeof letters);
