@@ -5,9 +5,9 @@
 
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/lwm2m/client/run.h"
+#include "dataservices/iot_app/lwm2m/engine/observe.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
-#include "dataservices/iot_app/lwm2m/engine/steps.h"
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
 
 IOTAPP_LOG_SOURCE("lwm2mclient");
@@ -186,7 +186,7 @@ int lwm2m_app_delete_instance(std::uint16_t object_id, std::uint16_t instance_id
     const std::uint8_t result = object->remove(instance_id, object);
     if (result != coap::kDeleted) return result == coap::kNotFound ? LWM2M_UNKNOWN : LWM2M_FAILED;
     const lwm2m_uri path = path_of(object_id, instance_id);
-    call(hooks.delete_observations, context(), &path);
+    observe_delete(context(), &path);
     registration_update(context(), 0, true);
     return LWM2M_OK;
 }

@@ -273,7 +273,6 @@ int lwm2m_client_start() {
     call(client_hooks.claim_requests);
     register_connections();
     connection_hooks.on_packet = lwm2m_handle_packet;
-    register_object_tracking();
     connection_hooks.listen_to_network = [] { listen_to_device(kInfoNetwork); };
     if (start_thread(&client_thread, "LWM2M", kPriority, kStackSize, lwm2m_client_init) != 0)
         LWM2M_LOG(ERROR, " Thread failed\n");

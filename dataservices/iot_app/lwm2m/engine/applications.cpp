@@ -139,10 +139,3 @@ void lwm2m_client::free_data(lwm2m_data* list) {
     }
     lwm2m_idlist_free(list);
 }
-
-void lwm2m_client::report_change(std::uint16_t object_id, std::uint16_t instance_id,
-                                 std::uint16_t resource_id) {
-    const lwm2m_uri path = path_of(object_id, instance_id, resource_id);
-    if (context() != nullptr && hooks.value_changed != nullptr)
-        hooks.value_changed(context(), &path);
-}

@@ -10,7 +10,7 @@
 //     hooks.h         the engine's calls to what stands above it
 //
 // Beside these: step.h, the life of a context and its step; servers.h, the servers' sessions and
-// status; registration.h; and steps.h, what those three call in their turn.
+// status; registration.h; and steps.h, the connections that those three call.
 //
 // What servers ask: management.h, with discover.h and observe.h; bootstrap.h. psm.h is the vote for
 // power saving.

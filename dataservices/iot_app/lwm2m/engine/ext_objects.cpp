@@ -294,19 +294,12 @@ void lwm2m_client::take_window_end() {
     }
 }
 
-void lwm2m_client::register_object_tracking() {
-    hooks.note_registering = storeRegisteringExtObj;
-    hooks.begin_registering = [](lwm2m_server* server) {
-        forget(server->registering_objects);
-        forget_if_changed(*server);
-    };
-    steps.is_in_window = IsInExtObjCreateWindow;
-    steps.stop_window = StopExtObjCreateWindow;
-    steps.store_registered = storeRegisteredExtObj;
-    steps.check_registered = extObjRegUpdateCheck;
-    steps.forget_registered = cleanExtObjInfoList;
-    steps.free_object_lists = [](lwm2m_server* server) {
-        forget(server->registering_objects);
-        forget(server->registered_objects);
-    };
+void lwm2m_client::begin_registering(lwm2m_server& server) {
+    forget(server.registering_objects);
+    forget_if_changed(server);
+}
+
+void lwm2m_client::free_object_lists(lwm2m_server* server) {
+    forget(server->registering_objects);
+    forget(server->registered_objects);
 }

@@ -42,7 +42,10 @@ inline constexpr char kRegisteredObjectsFile[] = "/datatx/lwm2m/registed_ext_obj
                                std::uint16_t instance_id);
 bool is_listed(registered_extobj_info* list, std::uint16_t object_id, std::uint16_t instance_id);
 
-void register_object_tracking();  // with the engine's hooks and steps
+// Before a list of links is made for it, under `application_mutex`.
+void begin_registering(lwm2m_server& server);
+
+void free_object_lists(lwm2m_server* server);  // both, in memory only
 
 // For the client's thread: a window that has run out means a check of the registered servers.
 void take_window_end();

@@ -1,4 +1,4 @@
-// What the engine and the objects call and do not hold themselves. While one is null, its step is
+// The calls of the engine and the objects to what stands above them. While one is null, its step is
 // left out.
 #pragma once
 
@@ -17,14 +17,6 @@ struct Hooks {
     int (*store_credentials)(security_instance* instance, std::uint16_t short_id);  // 0 or -1
     bool (*has_profile_changed)(std::uint16_t short_id);
 
-    // Registration.
-    float (*stored_version)(std::uint16_t short_id);  // 0: none
-    void (*store_registration_status)(lwm2m_server* server);
-
-    // Observation.
-    void (*value_changed)(lwm2m_context* context, const lwm2m_uri* path);
-    void (*delete_observations)(lwm2m_context* context, const lwm2m_uri* path);
-
     // What a discover shows for an application's object; null for nothing.
     const lwm2m_attributes* (*find_application_attributes)(const lwm2m_uri* path);
 
@@ -35,17 +27,11 @@ struct Hooks {
     void (*on_update_answered)();  // also when the server has refused it
     void (*on_step)();
 
-    // Applications. The last three are called under `application_mutex`.
+    // Applications. The second is called under `application_mutex`.
     int (*send_to_applications)(lwm2m_info* message);  // 0 is success
     void (*list_application_objects)(InstanceVisitor visit, void* user);
-    void (*begin_registering)(lwm2m_server* server);
-    int (*note_registering)(lwm2m_server* server, std::uint16_t object_id,
-                            std::uint16_t instance_id, bool has_instance);
 };
 
 extern Hooks hooks;
-
-// For an object whose resource has changed on the device.
-void report_change(std::uint16_t object_id, std::uint16_t instance_id, std::uint16_t resource_id);
 
 }  // namespace lwm2m_client

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "core/memory/heap.h"
+#include "dataservices/iot_app/lwm2m/engine/ext_objects.h"
 #include "dataservices/iot_app/lwm2m/engine/hooks.h"
 
 IOTAPP_LOG_SOURCE("objects");
@@ -137,10 +138,10 @@ int object_getRegisterPayload(lwm2m_context* context, lwm2m_server* server, char
         return 0;
     }
     const Lock lock(application_mutex);
-    if (server != nullptr && hooks.begin_registering != nullptr) hooks.begin_registering(server);
-    if (server != nullptr && hooks.note_registering != nullptr) {
+    if (server != nullptr) {
+        begin_registering(*server);
         for_application_objects([=](std::uint16_t object_id, std::uint16_t instance_id) {
-            hooks.note_registering(server, object_id, instance_id, instance_id != kNoId);
+            storeRegisteringExtObj(server, object_id, instance_id, instance_id != kNoId);
         });
     }
     // Where the list is too long, the objects with the most instances lose theirs.

@@ -6,6 +6,7 @@
 #include "core/memory/heap.h"
 #include "core/securemsm/random/random.h"
 #include "dataservices/iot_app/lwm2m/engine/engine.h"
+#include "dataservices/iot_app/lwm2m/engine/ext_objects.h"
 #include "dataservices/iot_app/lwm2m/engine/observe.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
@@ -255,8 +256,8 @@ void on_registration_reply(coap_session_id session, coap_transaction_info* info,
         persist_status(server);
     }
     const bool is_registered = answer != nullptr && server->status == STATE_REGISTERED;
-    call(steps.store_registered, server, is_registered);
-    if (is_registered) call(steps.check_registered, server);
+    storeRegisteredExtObj(server, is_registered);
+    if (is_registered) extObjRegUpdateCheck(server);
     note_activity();
     vote(context(), server);
     if (is_registered) lwm2m_notify_state(LWM2M_EVENT_AWAKE);
@@ -274,10 +275,10 @@ void accept_update(lwm2m_server* server) {
     } else {
         repeat_unconfirmed(context(), *server);
     }
-    call(steps.store_registered, server, true);
+    storeRegisteredExtObj(server, true);
     lwm2m_notify_state(LWM2M_EVENT_AWAKE);
     lwm2m_notify_state(LWM2M_EVENT_UPDATED);
-    call(steps.check_registered, server);
+    extObjRegUpdateCheck(server);
 }
 
 void fail_update(const Reply& reply) {
@@ -306,7 +307,7 @@ void fail_update(const Reply& reply) {
         }
     }
     LWM2M_LOG(ERROR, "Registration update failed for SSID[%d]", server->id);
-    call(steps.store_registered, server, false);
+    storeRegisteredExtObj(server, false);
 }
 
 void on_update_reply(coap_session_id session, coap_transaction_info* info, coap_message* answer) {

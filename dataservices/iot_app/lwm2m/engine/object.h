@@ -195,6 +195,9 @@ lwm2m_object* find_object(std::uint16_t id);
 std::uint8_t delete_instance(lwm2m_context* context, std::uint16_t object_id,
                              std::uint16_t instance_id);
 
+// A resource has changed on the device.
+void report_change(std::uint16_t object_id, std::uint16_t instance_id, std::uint16_t resource_id);
+
 // Its instances and the record, in memory only. Null is ignored.
 void free_object(lwm2m_object* object);
 

@@ -301,6 +301,11 @@ void lwm2m_resource_value_changed(lwm2m_context* context, const lwm2m_uri* path)
 
 namespace lwm2m_client {
 
+void report_change(std::uint16_t object_id, std::uint16_t instance_id, std::uint16_t resource_id) {
+    const lwm2m_uri path = path_of(object_id, instance_id, resource_id);
+    if (context() != nullptr) lwm2m_resource_value_changed(context(), &path);
+}
+
 lwm2m_watcher* find_watcher(const lwm2m_observed* observed, const lwm2m_server* server) {
     if (observed == nullptr) return nullptr;
     for (lwm2m_watcher& watcher : each(observed->watchers)) {

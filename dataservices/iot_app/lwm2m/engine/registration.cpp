@@ -2,6 +2,7 @@
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 
 #include "dataservices/iot_app/lwm2m/engine/engine.h"
+#include "dataservices/iot_app/lwm2m/engine/ext_objects.h"
 #include "dataservices/iot_app/lwm2m/engine/messages.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/engine/steps.h"
@@ -142,8 +143,8 @@ class Turn {
 
     void while_unregistered() {
         LWM2M_LOG(HIGH, "STATE_REG_FAILED/STATE_DEREGISTERED ShortID %d", id_);
-        call(steps.forget_registered, server_);
-        if (is_in_window()) {
+        cleanExtObjInfoList(server_);
+        if (IsInExtObjCreateWindow()) {
             return LWM2M_LOG(HIGH,
                              "Timer is running to wait ExtObj create, no register action now");
         }
@@ -350,7 +351,7 @@ std::uint8_t registration_step(lwm2m_context* context, std::uint32_t now,
 std::uint8_t registration_update(lwm2m_context* context, std::uint16_t short_id,
                                  bool with_objects) {
     if (context == nullptr) return LWM2M_LOG_NULL_ARGUMENT(), coap::kNotFound;
-    if (is_in_window()) {
+    if (IsInExtObjCreateWindow()) {
         LWM2M_LOG(HIGH, "Timer is running to wait ExtObj create");
         return 0;
     }
@@ -378,7 +379,7 @@ std::uint8_t lwm2m_update_registration_for_server(lwm2m_context* context, lwm2m_
 
 void registration_deregister(lwm2m_context* context) {
     if (context == nullptr) return LWM2M_LOG_NULL_ARGUMENT();
-    call(steps.stop_window);
+    StopExtObjCreateWindow();
     for_each_server(context->servers,
                     [=](lwm2m_server* server) { send_deregistration(context, server); });
 }

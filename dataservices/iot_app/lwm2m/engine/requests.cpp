@@ -5,7 +5,7 @@
 
 #include "dataservices/iot_app/lwm2m/engine/access.h"
 #include "dataservices/iot_app/lwm2m/engine/discover.h"
-#include "dataservices/iot_app/lwm2m/engine/hooks.h"
+#include "dataservices/iot_app/lwm2m/engine/observe.h"
 #include "dataservices/iot_app/pcx/clients.h"
 
 IOTAPP_LOG_SOURCE("objects");
@@ -255,7 +255,7 @@ std::uint8_t delete_and_tell(lwm2m_context& context, lwm2m_object& object,
     LWM2M_LOG(HIGH, "Delete on %d / %d ", object.id, instance_id);
 
     const lwm2m_uri path = path_of(object.id, instance_id);
-    if (hooks.delete_observations != nullptr) hooks.delete_observations(&context, &path);
+    observe_delete(&context, &path);
     lwm2m_info message{};
     message.msg_type = LWM2M_MSG_DELETE;
     message.obj_mask = path.flags;
@@ -300,9 +300,7 @@ std::uint8_t delete_for_bootstrap(lwm2m_context& context, const lwm2m_uri& path)
     const lwm2m_uri server_path = path_of(kServerObject, server->id);
     LWM2M_LOG(HIGH, " Delete on %d / %d ", kServerObject, server->id);
     const std::uint8_t second = delete_instance(&context, kServerObject, server->id);
-    if (second == coap::kDeleted && hooks.delete_observations != nullptr) {
-        hooks.delete_observations(&context, &server_path);
-    }
+    if (second == coap::kDeleted) observe_delete(&context, &server_path);
     return second;
 }
 

@@ -3,8 +3,9 @@
 #include <utility>
 
 #include "core/memory/heap.h"
-#include "dataservices/iot_app/lwm2m/engine/hooks.h"
+#include "dataservices/iot_app/lwm2m/engine/instances.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
+#include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/values/utils.h"
 
@@ -38,8 +39,7 @@ bool describe_server(lwm2m_object* servers, lwm2m_server& server) {
         prv_getDefMinMaxPeriod(servers, instance->id, &server) != 0) {
         return false;
     }
-    const float stored = hooks.stored_version != nullptr ? hooks.stored_version(server.id) : 0;
-    if (stored != 0) server.version = stored;
+    lwm2m_load_version(server.id, &server.version);
     return true;
 }
 
@@ -140,9 +140,7 @@ int object_UpdateServerList(lwm2m_context* context, std::uint16_t short_id) {
         const int result = vote_for_server(context, short_id);
         LWM2M_LOG(HIGH, " PSM result  %d", result);
     }
-    if (cfg_info.per_regstatus_feat && hooks.store_registration_status != nullptr) {
-        hooks.store_registration_status(server);
-    }
+    if (cfg_info.per_regstatus_feat) persist_status(server);
     lwm2m_client_data.pending_short_id = 0;
     return 0;
 }

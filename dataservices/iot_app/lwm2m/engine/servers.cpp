@@ -7,6 +7,7 @@
 #include "core/securemsm/random/random.h"
 #include "core/services/timetick/units.h"
 #include "dataservices/iot_app/lwm2m/engine/engine.h"
+#include "dataservices/iot_app/lwm2m/engine/ext_objects.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/steps.h"
@@ -43,7 +44,7 @@ void delete_object_instance(lwm2m_context* context, std::uint16_t object_id,
         message.instance_id = instance_id;
         tell_applications(&message);
     } else if (delete_instance(context, object_id, instance_id) == coap::kDeleted) {
-        call(hooks.delete_observations, context, &path);
+        observe_delete(context, &path);
     }
     LWM2M_LOG(HIGH, "REMOVED object\t%d instance %d", object_id, instance_id);
 }
@@ -224,7 +225,7 @@ lwm2m_server* ServerKey::find(const lwm2m_context* context) const {
 }
 
 void free_server(lwm2m_server* server) {
-    call(steps.free_object_lists, server);
+    free_object_lists(server);
     lwm2m_free(server->location);
     lwm2m_free(server);
 }

@@ -10,6 +10,7 @@
 #include "dataservices/iot_app/lwm2m/engine/bootstrap.h"
 #include "dataservices/iot_app/lwm2m/engine/discover.h"
 #include "dataservices/iot_app/lwm2m/engine/engine.h"
+#include "dataservices/iot_app/lwm2m/engine/ext_objects.h"
 #include "dataservices/iot_app/lwm2m/engine/files.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
@@ -35,12 +36,6 @@ struct {
     bool has_names;
     int vain_turns;
 } g;
-
-float stored_version(std::uint16_t short_id) {
-    float version = 0;
-    lwm2m_load_version(short_id, &version);
-    return version;
-}
 
 void replace(char*& owned, char* text) { lwm2m_free(std::exchange(owned, text)); }
 
@@ -248,7 +243,7 @@ Next when_bootstrapping(lwm2m_context* context, std::uint32_t now, std::uint32_t
 
 Next when_register_required(lwm2m_context* context, std::uint32_t, std::uint32_t* timeout_s) {
     share_state(STATE_REGISTER_REQUIRED);
-    if (is_in_window()) {
+    if (IsInExtObjCreateWindow()) {
         LWM2M_LOG(HIGH, "Timer is running to wait ExtObj create, no register action now");
         return kDone;
     }
@@ -299,10 +294,6 @@ Next when_registering(lwm2m_context* context, std::uint32_t now, std::uint32_t*)
 }
 
 Next when_ready(lwm2m_context* context, std::uint32_t now, std::uint32_t*) {
-    for (lwm2m_server& server : each(context->servers)) {
-        if (server.version == 0) server.version = stored_version(server.id);
-        if (server.version == 0) server.version = cfg_info.version;
-    }
     if (registration_getStatus(context) == STATE_REG_FAILED) return bootstrap_again(*context, now);
     return kDone;
 }
@@ -328,10 +319,6 @@ lwm2m_context* lwm2m_init(void* user_data) {
     if (context == nullptr) return nullptr;
     context->user_data = user_data;
     g.thread = kron_thread_get_id();
-    hooks.stored_version = stored_version;
-    hooks.store_registration_status = persist_status;
-    hooks.value_changed = lwm2m_resource_value_changed;
-    hooks.delete_observations = observe_delete;
     value_link_serializer = [](lwm2m_uri* path, int count, const lwm2m_value* records,
                                std::uint8_t** out) {
         return discover_serialize(lwm2m_client::context(), path, count, records, out);
@@ -404,7 +391,7 @@ std::uint8_t lwm2m_step(lwm2m_context* context, std::uint32_t* timeout_s) {
         next = kStates[context->state].turn(context, now, timeout_s);
         if (next.result) return *next.result;
     }
-    if (is_in_window()) {
+    if (IsInExtObjCreateWindow()) {
         LWM2M_LOG(HIGH, "Timer is running to wait ExtObj create. Return.");
         return 0;
     }

@@ -1,3 +1,4 @@
+#include "dataservices/iot_app/lwm2m/engine/observe.h"
 #include "dataservices/iot_app/lwm2m/objects/testing.h"
 #include "platform/hw/sensors.h"
 
@@ -100,19 +101,22 @@ TEST(Device, ListsErrorsAndSignalsTheClient) {
 }
 
 TEST(Device, KeepsTheNamesThatApplicationsSet) {
-    static std::string changed;
-    hooks.value_changed = [](lwm2m_context*, const lwm2m_uri* uri) {
-        changed += PathText(uri).text;
-    };
     run([] {
         {
             Client client;
+            lwm2m_watcher* watchers[3];  // of /3/0/0 to 2
+            for (std::uint16_t id = 0; id != 3; ++id) {
+                const lwm2m_uri resource = path_of(3, 0, id);
+                watchers[id] = prv_getWatcher(&client.context, &resource, find_server(101));
+                watchers[id]->is_active = true;
+            }
             EXPECT_EQ(client.set("/3/0/0", text_value("Me")), 1);
             EXPECT_EQ(client.set("/3/0/2", text_value("7")), 1);
             EXPECT_EQ(client.set("/3/0/1", text_value(std::string(256, 'x'))), 0);
             EXPECT_EQ(client.set("/3/0/13", text_value("1577836800")), 0);
+            EXPECT_TRUE(watchers[0]->has_changed && watchers[2]->has_changed);
+            EXPECT_FALSE(watchers[1]->has_changed);
         }
-        EXPECT_EQ(changed, "/3/0/0/3/0/2");
         const std::string file = from_hex("02000000 01 37 00000000 02 4d65");
         EXPECT_EQ(testing_efs::content(kNamesFile), file);
 

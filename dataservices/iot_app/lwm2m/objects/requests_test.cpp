@@ -1,4 +1,5 @@
 // The engine's object layer and its access check, on the real objects.
+#include "dataservices/iot_app/lwm2m/engine/observe.h"
 #include "dataservices/iot_app/lwm2m/objects/testing.h"
 #include "platform/flash/testing_changes.h"
 
@@ -79,9 +80,6 @@ TEST(Access, AnOwnEntryHoldsThenTheOthersThenOwnership) {
 
 TEST(Access, CreatingNeedsAnOwnEntryAndDeletingTakesOwnedRightsAlong) {
     static std::string told;
-    hooks.delete_observations = [](lwm2m_context*, const lwm2m_uri* uri) {
-        told += PathText(uri).text;
-    };
     hooks.send_to_applications = [](lwm2m_info* message) {
         told += " type " + std::to_string(message->msg_type);
         return 0;
@@ -95,11 +93,14 @@ TEST(Access, CreatingNeedsAnOwnEntryAndDeletingTakesOwnedRightsAlong) {
         EXPECT_EQ(client.create("/11", "c10041 c10403"), kCreated);
 
         govern(11, 0, 102);
+        const lwm2m_uri created = path("/11/0");
+        ASSERT_NE(prv_getWatcher(&client.context, &created, find_server(101)), nullptr);
         client.act_as(101);
         EXPECT_EQ(client.remove("/11"), kUnauthorized);
         client.act_as(102);
         EXPECT_EQ(client.remove("/11/0"), kDeleted);
-        EXPECT_EQ(told, "/11/0 type 7");
+        EXPECT_EQ(told, " type 7");
+        EXPECT_EQ(observe_findByUri(&client.context, &created), nullptr);
         EXPECT_EQ(client.get("/2/1"), "4.04");
 
         govern(1, 1, 102);
