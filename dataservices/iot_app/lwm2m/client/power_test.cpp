@@ -292,6 +292,25 @@ TEST(PowerSaving, ABootstrapServerThatIsDoneDoesNotKeepItAwake) {
     });
 }
 
+TEST(PowerSaving, ABootstrapServerThatIsDoneBeforeAnOutageDoesNotKeepItAwake) {
+    testing_client::run([] {
+        start_daemon();
+        stay_on();
+        Manager bootstrap, server;
+        Factory factory = thrifty();
+        factory.documents = bootstrap_server(bootstrap.uri(), 1);
+        start(factory);
+        ASSERT_TRUE(bootstrap.next(30).starts_with("POST /bs"));
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        script("net none");
+        EXPECT_TRUE(within(600, [] { return count_votes() != 0; }));
+        script("net home");
+        EXPECT_TRUE(server.next(60).starts_with("POST /rd?"));
+        sleep_s(65);
+        EXPECT_GT(vote_in_force().start, 77000u);
+    });
+}
+
 TEST(PowerSaving, AServerThatWaitsForABootstrapInVainDoesNotKeepItAwake) {
     client_hooks.load_rebootstrap_request = [](bool* is_requested) {
         *is_requested = file_exists(kRebootstrapFile);

@@ -14,7 +14,6 @@ using namespace lwm2m_client;
 namespace {
 
 constexpr int kNoWindow = -1, kNoContext = -2, kNoMemory = -3, kNoNode = -7;
-enum NodeChange : std::uint8_t { kAdded = 1, kToBeRemoved = 2, kChanged = 4 };
 
 // The time of the last vote, of the client's next turn, and the window that it has voted for:
 // start, end, and whether it needs the modem; and `away_since`. Older files end with the turn, or
@@ -105,14 +104,13 @@ void rest_without_network(lwm2m_context* context) {
 
 void compute_all(lwm2m_context* context) {
     for (lwm2m_psm_node& node : each(context->psm->nodes)) {
-        if ((node.changes & kToBeRemoved) == 0) lwm2m_psm_compute(context, &node);
+        if (!node.is_removed) lwm2m_psm_compute(context, &node);
     }
 }
 
 int follow(lwm2m_context* context, const lwm2m_psm_key& key) {
     const lwm2m_psm_node* const node = lwm2m_psm_find_node(context, key);
-    if (node == nullptr || (node->changes & kToBeRemoved) != 0)
-        return lwm2m_psm_node_add(context, key);
+    if (node == nullptr || node->is_removed) return lwm2m_psm_node_add(context, key);
     const bool is_same = status_of(context, key) == node->status &&
                          window_of(context, key).value_or(node->window) == node->window;
     return lwm2m_psm_node_update(context, key, is_same ? LWM2M_PSM_REFRESH : LWM2M_PSM_CHANGED);
@@ -122,7 +120,7 @@ int follow(lwm2m_context* context, const lwm2m_psm_key& key) {
 
 void remove_marked(lwm2m_psm_context& psm) {
     for (lwm2m_psm_node** link = &psm.nodes; *link != nullptr;) {
-        if (((*link)->changes & kToBeRemoved) != 0) {
+        if ((*link)->is_removed) {
             lwm2m_free(std::exchange(*link, (*link)->next));
         } else {
             link = &(*link)->next;
@@ -235,7 +233,7 @@ int lwm2m_psm_init(lwm2m_context* context) {
 
 void lwm2m_psm_deinit(lwm2m_context* context) {
     if (psm_of(context) == nullptr) return;
-    for (lwm2m_psm_node& node : each(context->psm->nodes)) node.changes = kToBeRemoved;
+    for (lwm2m_psm_node& node : each(context->psm->nodes)) node.is_removed = true;
     remove_marked(*context->psm);
     lwm2m_free(std::exchange(context->psm, nullptr));
 }
@@ -252,13 +250,13 @@ lwm2m_psm_node* lwm2m_psm_find_node(lwm2m_context* context, const lwm2m_psm_key&
 int lwm2m_psm_node_add(lwm2m_context* context, const lwm2m_psm_key& key) {
     if (psm_of(context) == nullptr) return kNoContext;
     if (lwm2m_psm_node* const known = lwm2m_psm_find_node(context, key)) {
-        known->changes &= ~kToBeRemoved;
+        known->is_removed = false;
         return lwm2m_psm_node_update(context, key, LWM2M_PSM_CHANGED);
     }
     auto* const node = static_cast<lwm2m_psm_node*>(lwm2m_calloc(1, sizeof(lwm2m_psm_node)));
     if (node == nullptr) return kNoMemory;
     node->key = key;
-    node->changes = kAdded;
+    node->has_changed = true;
     lwm2m_psm_node** end = &context->psm->nodes;
     while (*end != nullptr) end = &(*end)->next;
     *end = node;
@@ -271,7 +269,7 @@ int lwm2m_psm_node_update(lwm2m_context* context, const lwm2m_psm_key& key, lwm2
     if (psm == nullptr) return kNoContext;
     if (mode == LWM2M_PSM_ALL_CHANGED) {
         withdraw_vote(*psm);
-        for (lwm2m_psm_node& node : each(psm->nodes)) node.changes |= kChanged;
+        for (lwm2m_psm_node& node : each(psm->nodes)) node.has_changed = true;
         compute_all(context);
         return psm->nodes != nullptr ? 0 : kNoWindow;
     }
@@ -279,7 +277,7 @@ int lwm2m_psm_node_update(lwm2m_context* context, const lwm2m_psm_key& key, lwm2
     if (node == nullptr) return kNoNode;
     if (mode == LWM2M_PSM_CHANGED) {
         withdraw_vote(*psm);
-        node->changes |= kChanged;
+        node->has_changed = true;
     }
     lwm2m_psm_compute(context, node);
     return 0;
@@ -289,14 +287,14 @@ int lwm2m_psm_node_remove(lwm2m_context* context, const lwm2m_psm_key& key) {
     if (psm_of(context) == nullptr) return kNoContext;
     lwm2m_psm_node* const node = lwm2m_psm_find_node(context, key);
     if (node == nullptr) return kNoNode;
-    node->changes |= kToBeRemoved;
+    node->is_removed = true;
     return 0;
 }
 
 bool lwm2m_psm_nodes_changed(const lwm2m_context* context) {
     if (psm_of(context) == nullptr) return true;
     for (const lwm2m_psm_node& node : each(context->psm->nodes)) {
-        if (node.changes != 0) return true;
+        if (node.has_changed || node.is_removed) return true;
     }
     return false;
 }
@@ -375,7 +373,7 @@ int lwm2m_psm_vote(lwm2m_context* context) {
     psm->has_voted = true;
     psm->vote_time = lwm2m_gettime();
     for (lwm2m_psm_node& node : each(psm->nodes)) {
-        if (std::exchange(node.changes, 0) != 0) node.is_active = false;
+        if (std::exchange(node.has_changed, false)) node.is_active = false;
     }
     return 0;
 }

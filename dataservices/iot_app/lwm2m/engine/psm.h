@@ -45,8 +45,9 @@ struct lwm2m_psm_node {
     lwm2m_psm_node* next;
     lwm2m_psm_key key;
     lwm2m_psm_window window;
-    bool is_active;  // the window is valid, and no vote is in force
-    std::uint8_t changes;
+    bool is_active;              // the window is valid, and no vote is in force
+    bool has_changed;            // since the last vote
+    bool is_removed;             // it goes when the common window is computed next
     lwm2m_server_status status;  // of its server, when the window was computed
 };
 
