@@ -361,7 +361,6 @@ void ask_whether_there(lwm2m_server& server) {
     if (!is_registered(server) || std::exchange(server.updated_for_notifications, true)) return;
     LWM2M_LOG(HIGH, "Sending Reg update");
     want_update(server, kUpdateNeeded);
-    raise(LWM2M_STEP_IND);
 }
 
 // Of a confirmable notification.

@@ -131,10 +131,8 @@ void end_first_observation(lwm2m_context* context, std::uint16_t message_id,
                 continue;
             watcher.is_active = false;
             drop_held(context, &watcher);
-            if (path == nullptr && is_registered(*watcher.server)) {
+            if (path == nullptr && is_registered(*watcher.server))
                 want_update(*watcher.server, kUpdateNeeded);  // it may have forgotten the client
-                raise(LWM2M_STEP_IND);
-            }
             return vote_for_watcher(context, observed.path, watcher);
         }
     }

@@ -360,10 +360,8 @@ std::uint8_t registration_update(lwm2m_context* context, std::uint16_t short_id,
         LWM2M_LOG(ERROR, "Retrieving the updated server information failed from the server object");
         return coap::kNotFound;
     }
-    const std::uint8_t result =
-        ask_for_update(context, short_id, kUpdateNeeded | (with_objects ? kUpdateWithObjects : 0));
-    if (result == 0) raise(LWM2M_STEP_IND);
-    return result;
+    return ask_for_update(context, short_id,
+                          kUpdateNeeded | (with_objects ? kUpdateWithObjects : 0));
 }
 
 std::uint8_t lwm2m_update_registration_for_server(lwm2m_context* context, lwm2m_server* server,

@@ -134,7 +134,6 @@ int object_UpdateServerList(lwm2m_context* context, std::uint16_t short_id) {
         want_update(*server, changes);
         lwm2m_client_data.pending_changes &= ~changes;
         has_changed = true;
-        raise(LWM2M_STEP_IND);
     }
     if (has_changed && cfg_info.enable_psm) {
         const int result = vote_for_server(context, short_id);

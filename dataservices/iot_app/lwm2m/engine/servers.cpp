@@ -275,7 +275,6 @@ void doubt_registration(lwm2m_server& server) {
     if (is_again || !is_registered(server)) return;
     server.doubt_time = now;
     want_update(server, kUpdateNeeded);
-    raise(LWM2M_STEP_IND);
 }
 
 void stop_retry_timer(lwm2m_server* server) {

@@ -93,10 +93,11 @@ inline void repeat_update_at_once(lwm2m_server& server) {
 }
 // The same for a registration or a bootstrap in vain.
 void retry_at_once(lwm2m_server& server);
-// An update is wanted, and at once.
+// An update is wanted, and at once: the next step sends it.
 inline void want_update(lwm2m_server& server, std::uint8_t changes) {
     server.changes |= changes;
     repeat_update_at_once(server);
+    raise(LWM2M_STEP_IND);
 }
 // An application's message was in vain, or a value waits for a silent server: an update asks
 // whether it knows the client. That may go on, so there is one in ten minutes, and the next one

@@ -188,10 +188,7 @@ bool has_to_hear_update(lwm2m_server& server) {
     }
     const bool hears_anyway = server.status != STATE_REGISTERED || server.trigger_registration ||
                               (server.changes & kUpdateNeeded) != 0;
-    if (!hears_anyway) {
-        want_update(server, kUpdateNeeded);
-        raise(LWM2M_STEP_IND);
-    }
+    if (!hears_anyway) want_update(server, kUpdateNeeded);
     return true;
 }
 
