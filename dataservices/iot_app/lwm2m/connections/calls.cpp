@@ -135,7 +135,7 @@ void await_secondary(const Leg& leg) {
 enum class Result { kUp, kOpen, kExhausted, kCalledOff };  // open: the main loop will hear of it
 
 // With `once` the first refusal is like the end of the retries. They go on with the next attempt.
-Result bring_up(const Leg& leg, bool waits, bool once = false) {
+Result bring_up(const Leg& leg, bool once = false) {
     const apn_cfg& entry = leg.entry();
     LWM2M_LOG(HIGH, "Start datacall for APN (%s) and family (%d), associated with SSID[%d]\n",
               entry.apn, leg.family(), entry.id);
@@ -147,7 +147,6 @@ Result bring_up(const Leg& leg, bool waits, bool once = false) {
         return Result::kOpen;
     }
     leg.tell_profile(kApnCallRegistered);
-    if (!waits) return Result::kOpen;
     const WithoutNetwork waiting;  // also between the attempts
     for (;;) {
         leg.attempt();
@@ -173,6 +172,82 @@ Result bring_up(const Leg& leg, bool waits, bool once = false) {
         if (leg.leaves_profile()) return Result::kOpen;
         if (once || leg.is_never_offered()) return Result::kExhausted;
     }
+}
+
+// Each of these is false when the client must end.
+bool start_only(const Leg& leg) {
+    const Result result = bring_up(leg);
+    if (result != Result::kExhausted) return result != Result::kCalledOff;
+    if (leg.is_ipv6()) {
+        LWM2M_LOG(ERROR,
+                  "Shutting down LwM2M client as maximum re-tries reached in bringing-up Primary "
+                  "IPv6 (Class-2) APN for SSID[%d]\n",
+                  leg.entry().id);
+    } else {
+        LWM2M_LOG(ERROR,
+                  "Shutting LwM2M client as maximum re-tries reached in bringing-up Primary "
+                  "IPv4/NON_IP (%d) APN for SSID[%d]\n",
+                  leg.family(), leg.entry().id);
+    }
+    return false;
+}
+
+// Each has its retries; and IPv6 a second time, as the network may offer it by then.
+bool outlast_refusals(const Leg& six, const Leg& four) {
+    const int id = six.entry().id;
+    Result first = bring_up(six);
+    if (first == Result::kCalledOff) return false;
+    if (first == Result::kExhausted) {
+        six.state() = kCallExhausted;
+        LWM2M_LOG(ERROR,
+                  "Maximum re-tries reached in bringing-up Dual-IP Primary IPv6 (Class-2) APN... "
+                  "trying IPv4 for SSID[%d]\n",
+                  id);
+    }
+
+    const Result second = bring_up(four);
+    if (second == Result::kCalledOff) return false;
+    if (second == Result::kUp) four.revive_other();
+    if (second != Result::kExhausted) return true;
+    if (first == Result::kExhausted) {
+        end_call(six.call());
+        first = bring_up(six);
+        if (first == Result::kCalledOff) return false;
+    }
+    if (first != Result::kUp) {
+        LWM2M_LOG(ERROR,
+                  "Shutting LwM2M client as maximum re-tries reached in bringing-up Primary "
+                  "IPv4/NON_IP (%d) APN for SSID[%d]\n",
+                  four.family(), id);
+        return false;
+    }
+    four.state() = kCallExhausted;
+    LWM2M_LOG(ERROR,
+              "Maximum re-tries reached in bringing-up Dual Primary IPv4 APN... Primary IPv6 APN "
+              "successful for SSID[%d]\n",
+              id);
+    six.revive_other();
+    return true;
+}
+
+// Many a network has only one of them, and a module that may sleep does so before the retries are
+// used up. So one is enough, and the main loop asks for the other.
+bool start_either(const Leg& six, const Leg& four) {
+    const Result first = bring_up(six, true);
+    if (first == Result::kCalledOff) return false;
+    const Result second = bring_up(four, true);
+    if (second == Result::kCalledOff) return false;
+    if (first == Result::kExhausted && second == Result::kExhausted)
+        return outlast_refusals(six, four);
+    if (first == Result::kExhausted) six.attempt();
+    if (second == Result::kExhausted) four.attempt();
+    return true;
+}
+
+bool start_entry(apn_cfg& entry) {
+    const Leg six(&entry, kIpv6), four(&entry, kIpv4);
+    if (six.is_dual()) return start_either(six, four);
+    return start_only(entry.transport_family == kIpv6 ? six : four);
 }
 
 // ---- Down
@@ -204,7 +279,7 @@ void take_down(const Leg& leg) {
 
 }  // namespace
 
-int lwm2m_start_data_calls(lwm2m_context* context, CallKind kind, OnlyServer only, bool waits) {
+int lwm2m_start_data_calls(lwm2m_context* context, CallKind kind, OnlyServer only) {
     if (context == nullptr) return LWM2M_LOG(ERROR, "Invalid start datacall input params!\n"), -1;
     call(connection_hooks.listen_to_network);
     if (const std::uint32_t bits = has_service() ? 0 : await_service()) {
@@ -222,75 +297,12 @@ int lwm2m_start_data_calls(lwm2m_context* context, CallKind kind, OnlyServer onl
     for (apn_cfg& entry : each(selected)) {
         if (!is_meant(entry, kind, only)) continue;
         if (!take_slot(context, entry)) break;
-        if (lwm2m_start_data_call(&entry, waits) != 0) {
+        if (!start_entry(entry)) {
             lwm2m_stop_data_call(context, kind, std::nullopt, false);
             return -1;
         }
         if (!has_calls(entry)) leave_slot(context, entry);
     }
-    return 0;
-}
-
-int lwm2m_start_data_call(apn_cfg* entry, bool waits) {
-    if (entry == nullptr)
-        return LWM2M_LOG(ERROR, "LWM2M_ERROR : Invalid datacall bring-up input params!\n"), 0;
-    const std::uint8_t family = entry->transport_family;
-    const Leg six(entry, kIpv6), four(entry, kIpv4);
-
-    // Many a network has only one of them, and a module that may sleep does so before the retries
-    // are used up. So one is enough, and the main loop asks for the other.
-    if (family == kDualIp) {
-        const Result six_now = bring_up(six, waits, true);
-        if (six_now == Result::kCalledOff) return 1;
-        const Result four_now = bring_up(four, waits, true);
-        if (four_now == Result::kCalledOff) return 1;
-        if (six_now != Result::kExhausted || four_now != Result::kExhausted) {
-            if (six_now == Result::kExhausted) six.attempt();
-            if (four_now == Result::kExhausted) four.attempt();
-            return 0;
-        }
-    }
-
-    Result first = family == kIpv6 || family == kDualIp ? bring_up(six, waits) : Result::kOpen;
-    if (first == Result::kCalledOff) return 1;
-    if (first == Result::kExhausted && family == kIpv6) {
-        LWM2M_LOG(ERROR,
-                  "Shutting down LwM2M client as maximum re-tries reached in bringing-up Primary "
-                  "IPv6 (Class-2) APN for SSID[%d]\n",
-                  entry->id);
-        return 1;
-    }
-    if (first == Result::kExhausted) {
-        six.state() = kCallExhausted;
-        LWM2M_LOG(ERROR,
-                  "Maximum re-tries reached in bringing-up Dual-IP Primary IPv6 (Class-2) APN... "
-                  "trying IPv4 for SSID[%d]\n",
-                  entry->id);
-    }
-
-    const bool has_second = family == kIpv4 || family == kDualIp || family == kNonIp;
-    const Result second = has_second ? bring_up(four, waits) : Result::kOpen;
-    if (second == Result::kCalledOff) return 1;
-    if (second == Result::kUp) four.revive_other();
-    if (second != Result::kExhausted) return 0;
-    if (first == Result::kExhausted) {  // the network may offer it by now
-        end_call(six.call());
-        first = bring_up(six, waits);
-        if (first == Result::kCalledOff) return 1;
-    }
-    if (first != Result::kUp) {
-        LWM2M_LOG(ERROR,
-                  "Shutting LwM2M client as maximum re-tries reached in bringing-up Primary "
-                  "IPv4/NON_IP (%d) APN for SSID[%d]\n",
-                  four.family(), entry->id);
-        return 1;
-    }
-    four.state() = kCallExhausted;
-    LWM2M_LOG(ERROR,
-              "Maximum re-tries reached in bringing-up Dual Primary IPv4 APN... Primary IPv6 APN "
-              "successful for SSID[%d]\n",
-              entry->id);
-    six.revive_other();
     return 0;
 }
 

@@ -9,9 +9,6 @@
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
 
-// Registers and starts the entry's calls, IPv6 first. 0, or 1 when the client must end.
-int lwm2m_start_data_call(apn_cfg* entry, bool waits);
-
 namespace lwm2m_client {
 
 // One of an entry's two calls: IPv6, or IPv4, which also stands for that without IP. Only the

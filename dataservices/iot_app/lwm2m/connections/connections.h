@@ -31,7 +31,7 @@ bool transport_check_factory_apn(lwm2m_context* context, const apn_cfg* bootstra
 
 // 0; -1 when a primary APN has used its retries up, or the client is told to start anew.
 int lwm2m_start_data_calls(lwm2m_context* context, lwm2m_client::CallKind kind,
-                           lwm2m_client::OnlyServer only, bool waits);
+                           lwm2m_client::OnlyServer only);
 // With `keeps_shared` a bootstrap call stays up until a server's call on the same APN replaces it.
 void lwm2m_stop_data_call(lwm2m_context* context, lwm2m_client::CallKind kind,
                           lwm2m_client::OnlyServer only, bool keeps_shared);

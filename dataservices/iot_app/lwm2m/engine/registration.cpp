@@ -126,7 +126,7 @@ class Turn {
         if (was_connected) dxi_Coap_Close_Connection(server_->session);
         call(steps.stop_data_calls, context_, CallKind::kRegistration, id_, false);
         if (steps.start_data_calls != nullptr &&
-            steps.start_data_calls(context_, CallKind::kRegistration, id_, true) != 0) {
+            steps.start_data_calls(context_, CallKind::kRegistration, id_) != 0) {
             return false;
         }
         apn_cfg* const apn = lwm2m_idlist_find(context_->apns, id_);

@@ -133,7 +133,7 @@ void stop_calls(lwm2m_context* context, CallKind kind, bool keeps_shared = false
 
 bool start_calls(lwm2m_context* context, CallKind kind) {
     return steps.start_data_calls == nullptr ||
-           steps.start_data_calls(context, kind, std::nullopt, true) == 0;
+           steps.start_data_calls(context, kind, std::nullopt) == 0;
 }
 
 void check_bootstrap(lwm2m_context* context) {

@@ -13,7 +13,7 @@ enum class CallKind : std::uint8_t { kBootstrap, kRegistration };
 using OnlyServer = std::optional<std::uint16_t>;  // a short server id; none: all servers
 
 struct Steps {
-    int (*start_data_calls)(lwm2m_context* context, CallKind kind, OnlyServer only, bool waits);
+    int (*start_data_calls)(lwm2m_context* context, CallKind kind, OnlyServer only);
     void (*stop_data_calls)(lwm2m_context* context, CallKind kind, OnlyServer only,
                             bool keeps_shared);
     int (*connect_server)(lwm2m_server* server, lwm2m_context* context);
