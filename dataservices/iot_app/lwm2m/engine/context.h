@@ -163,7 +163,6 @@ struct lwm2m_server {
     std::uint32_t disable_time;
     std::uint32_t retry_start;
     std::uint32_t retry_timeout;  // 0: no retry yet
-    timer_type retry_timer;
     std::uint32_t next_cycle_time;  // 0: none
 
     // The bootstrap.

@@ -20,7 +20,6 @@ namespace lwm2m_client {
 namespace {
 
 constexpr std::size_t kQuerySize = 200, kUpdateQuerySize = 30;
-constexpr std::uint32_t kFallbackDelayMs = 500;
 constexpr std::uint8_t kParameterChanges = kLifetimeChanged | kBindingChanged;
 // Between the repetitions of an update that nobody answers.
 constexpr std::uint32_t kLongestPauseSeconds = 3600;
@@ -226,7 +225,7 @@ void fall_back(lwm2m_server* server) {
     server->status = STATE_REG_RETRYING;
     server->retry_start = lwm2m_gettime();
     server->retry_timeout = 0;  // that of an attempt without a reply would put this one off
-    start_retry_timer(server, kFallbackDelayMs);
+    raise(LWM2M_STEP_IND);
 }
 
 void judge_registration(const Reply& reply) {

@@ -163,7 +163,6 @@ class Turn {
     void while_disabled() {
         vote(context_, server_);
         if (!is_due()) return;
-        stop_retry_timer(server_);
         server_->changes &= ~kDisableRequested;
         send_registration(context_, server_);
     }
@@ -246,7 +245,6 @@ class Turn {
         if (server_->status == STATE_REGISTERED) server_->status = STATE_DEREGISTERED;
         server_->disable_time = now_;
         vote(context_, server_);
-        start_retry_timer(server_, disable_seconds(*server_) * 1000ull);
     }
 
     void keep_alive() {

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "core/securemsm/random/random.h"
-#include "core/services/timetick/units.h"
 #include "dataservices/iot_app/lwm2m/engine/engine.h"
 #include "dataservices/iot_app/lwm2m/engine/ext_objects.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
@@ -24,8 +23,6 @@ namespace {
 constexpr std::uintptr_t kManagementKey = 0x10000, kBootstrapKey = 0x20000;
 
 constexpr std::uint32_t kHour = 3600;
-
-bool has_retry_timer(const lwm2m_server* server) { return server->retry_timer.group != nullptr; }
 
 // Out of the list; null when none is left.
 lwm2m_server* take_tagged(lwm2m_server** link) {
@@ -144,7 +141,6 @@ void prv_deleteServer(lwm2m_server* server, lwm2m_context* context) {
     if (server == nullptr || context == nullptr) return LWM2M_LOG_NULL_ARGUMENT();
     LWM2M_LOG(HIGH, "GOT DELETE for SERVER ID %d", server->id);
     prv_closeServerSession(server);
-    stop_retry_timer(server);
     remove_observed_for_server(context, server);
     update_acl_for_removed_server(context, server->id);
     lwm2m_psm_node_remove(context, {LWM2M_PSM_SERVER, server->id});
@@ -197,7 +193,6 @@ std::uint8_t clear_servers_registration(lwm2m_context* context) {
     for (lwm2m_server& server : each(context->servers)) {
         if (server.status != STATE_REG_CONN_RETRYING && server.status != STATE_REG_RETRYING)
             continue;
-        stop_retry_timer(&server);
         server.status = STATE_REG_FAILED;
     }
     for (lwm2m_server& server : each(context->bootstrap_servers)) server.is_bootstrapped = false;
@@ -258,15 +253,6 @@ void vote(lwm2m_context* context, const lwm2m_server* server) {
     LWM2M_LOG(HIGH, "PSM result  %d", result);
 }
 
-// Without a free timer the next step, five seconds later at most, finds the time over.
-void start_retry_timer(lwm2m_server* server, std::uint64_t ms) {
-    if (!has_retry_timer(server)) {
-        timer_def_osal(&server->retry_timer, &timer_group, kTimerNotifySignal, lwm2m_client_sig(),
-                       LWM2M_DISABLE_IND);
-    }
-    timer_try_set_64(&server->retry_timer, ms, 0, units::kMilliseconds);
-}
-
 void doubt_registration(lwm2m_server& server) {
     constexpr std::uint32_t kPauseSeconds = 600;
     const std::uint32_t now = lwm2m_gettime();
@@ -275,12 +261,6 @@ void doubt_registration(lwm2m_server& server) {
     if (is_again || !is_registered(server)) return;
     server.doubt_time = now;
     want_update(server, kUpdateNeeded);
-}
-
-void stop_retry_timer(lwm2m_server* server) {
-    if (!has_retry_timer(server)) return;
-    timer_undef(&server->retry_timer);
-    server->retry_timer = {};
 }
 
 std::uint32_t due_time(const lwm2m_server& server) {
@@ -318,7 +298,7 @@ bool schedule_retry(lwm2m_server* server, lwm2m_server_status waiting) {
     server->status = waiting;
     server->retry_start = lwm2m_gettime();
     server->retry_timeout = *pause_s;
-    start_retry_timer(server, server->retry_timeout * 1000ull);
+    raise(LWM2M_STEP_IND);  // which lowers its time-out to the end of this wait
     return true;
 }
 

@@ -68,7 +68,7 @@ void for_each_server(lwm2m_server* const& list, Visit visit) {
     }
 }
 
-void free_server(lwm2m_server* server);  // once its session is closed and its timer stopped
+void free_server(lwm2m_server* server);  // once its session is closed
 inline bool is_registered(const lwm2m_server& server) {
     return server.status == STATE_REGISTERED || server.status == STATE_REG_UPDATE_PENDING;
 }
@@ -143,9 +143,6 @@ inline std::uint32_t registration_end(const lwm2m_server& server) {
 // only time has to pass: the steps wait for it, and power saving may sleep until then.
 std::uint32_t due_time(const lwm2m_server& server);
 
-// Its expiry wakes the client's thread.
-void start_retry_timer(lwm2m_server* server, std::uint64_t ms);
-void stop_retry_timer(lwm2m_server* server);
 // Twice the last one, which may be 0. The first is drawn from half a minute to a minute, so that a
 // fleet which has lost its server together does not come back together.
 std::uint32_t next_pause(std::uint32_t last_s);

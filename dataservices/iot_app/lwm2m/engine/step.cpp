@@ -43,7 +43,6 @@ void close_all(lwm2m_server*& list) {
     while (lwm2m_server* server = list) {
         list = server->next;
         prv_closeServerSession(server);
-        stop_retry_timer(server);
         free_server(server);
     }
 }
