@@ -191,7 +191,6 @@ int adopt(const lwm2m_context& context, const psm_wake_interval& common) {
     psm.end = end - cfg_info.boot_up_sleep_time;
     psm.turn = turn_of(context);
     psm.needs_modem = common.needs_modem;
-    psm.waits_for_bootstrap = false;
     lwm2m_client_data.away_since = 0;
     return 0;
 }
@@ -300,7 +299,6 @@ bool lwm2m_psm_nodes_changed(const lwm2m_context* context) {
 }
 
 void lwm2m_psm_compute(lwm2m_context* context, lwm2m_psm_node* node) {
-    lwm2m_psm_context& psm = *context->psm;
     LWM2M_LOG(HIGH, " Node ssid %d node type %d node %p.", node->key.short_id, node->key.type,
               node);
     LWM2M_LOG(HIGH, " curr time %lu active time %lu timeout %lu.", 0ul + lwm2m_gettime(),
@@ -309,11 +307,7 @@ void lwm2m_psm_compute(lwm2m_context* context, lwm2m_psm_node* node) {
     const auto window = window_of(context, node->key);
     if (!window) return;
     node->window = *window;
-    node->is_active = window->is_valid && !psm.has_voted;
-    if (node->key.type == LWM2M_PSM_SERVER &&
-        lwm2m_idlist_find(context->bootstrap_servers, node->key.short_id) != nullptr) {
-        psm.waits_for_bootstrap = node->is_active && node->status == STATE_DEREGISTERED;
-    }
+    node->is_active = window->is_valid && !context->psm->has_voted;
 }
 
 void lwm2m_psm_expiry(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s) {
@@ -339,9 +333,8 @@ int lwm2m_psm_update(lwm2m_context* context) {
     const Census nodes(*context);
     LWM2M_LOG(HIGH, " PSM total active count %d ", nodes.total);
     LWM2M_LOG(HIGH, " PSM active count %d ", nodes.active);
-    // Around a bootstrap the other servers have nothing to wait for.
-    const bool is_alone =
-        nodes.active == 1 && (context->state == STATE_BOOTSTRAPPING || psm->waits_for_bootstrap);
+    // Until the bootstrap is over the other servers have nothing to wait for.
+    const bool is_alone = nodes.active == 1 && context->state < STATE_REGISTER_REQUIRED;
     if (nodes.active == 0 || (nodes.active != nodes.total && !is_alone)) return kNoWindow;
 
     const heap::Ptr<psm_wake_interval> intervals(

@@ -58,7 +58,6 @@ struct lwm2m_psm_context {
     std::uint32_t start, end;
     std::uint32_t turn;  // the client has something to do at a start from then on
     bool needs_modem;
-    bool waits_for_bootstrap;
     lwm2m_psm_node* nodes;
     bool has_host;  // which brings objects, and has no vote
 };
