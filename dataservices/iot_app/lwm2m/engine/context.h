@@ -118,9 +118,6 @@ struct lwm2m_server {
     // As its Server instance has it.
     std::uint32_t lifetime;  // of a bootstrap server: the hold-off time
     std::uint8_t binding;    // bits of `lwm2m_binding`
-    std::uint32_t apn_link;
-    std::uint32_t profile_due;  // the network has refused the linked APN until then; 0: it has not
-    bool has_left_profile;      // since it was last heard
     std::uint32_t default_pmin;
     std::uint32_t default_pmax;
     std::uint32_t disable_timeout;  // 0 means a day
@@ -134,6 +131,8 @@ struct lwm2m_server {
     std::uint16_t ip_family;               // `lwm2m_client::Family`
     std::uint32_t ipv6_failed;             // 1: of a dual call's families, IPv4 comes first now
     bool bootstrap_if_registration_fails;  // as its APN's entry says
+    std::uint32_t profile_due;  // the network has refused the linked APN until then; 0: it has not
+    bool has_left_profile;      // since it was last heard
 
     // The registration.
     lwm2m_server_status status;
@@ -162,7 +161,7 @@ struct lwm2m_server {
     // Until the next attempt.
     std::uint32_t disable_time;
     std::uint32_t retry_start;
-    std::uint32_t retry_timeout;  // 0: no retry yet
+    std::uint32_t retry_timeout;    // 0: no retry yet
     std::uint32_t next_cycle_time;  // 0: none
 
     // The bootstrap.

@@ -170,8 +170,7 @@ void fail(lwm2m_server* server) {
 }
 
 // Version 1.0 knows no APN links.
-void drop_apn_link(lwm2m_server* server) {
-    server->apn_link = kNoLink;
+void drop_apn_link(const lwm2m_server* server) {
     lwm2m_object* const servers = find_object(kServerObject);
     if (servers == nullptr) return LWM2M_LOG(ERROR, "Server object is not found in the device");
     server_instance* const instance = find_server_instance(servers, server->id);
@@ -208,7 +207,7 @@ void accept(lwm2m_server* server, const coap_message& answer) {
     LWM2M_LOG(HIGH, "Registration successful for SSID[%d] with version[%f]", server->id,
               server->version);
     lwm2m_store_version(server->id, server->version);
-    if (server->version == kVersion10 && server->apn_link != kNoLink) drop_apn_link(server);
+    if (server->version == kVersion10) drop_apn_link(server);
     lwm2m_free(server->location);
     server->location =
         answer.location_path != nullptr ? coap_path_text(answer.location_path) : nullptr;

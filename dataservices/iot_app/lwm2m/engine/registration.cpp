@@ -368,7 +368,6 @@ std::uint8_t lwm2m_update_registration_for_server(lwm2m_context* context, lwm2m_
         LWM2M_LOG(ERROR, "In fun [%s] targetP is NULL", __func__);
         return coap::kNotFound;
     }
-    server->application_update = true;
     if (server->status != STATE_REGISTERED) return coap::kBadRequest;
     return send_update(context, server, with_objects ? kUpdateWithObjects : 0);
 }

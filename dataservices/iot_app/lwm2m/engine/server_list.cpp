@@ -154,7 +154,6 @@ int prv_getMandatoryInfo(lwm2m_object* servers, std::uint16_t instance_id, lwm2m
     server->lifetime = instance->lifetime;
     LWM2M_LOG(HIGH, " Lifetime of SSID: %d is %d", server->id, static_cast<int>(server->lifetime));
     server->binding = flags_of(instance->binding);
-    server->apn_link = instance->apn_link != 0 ? instance->apn_link : kNoLink;
     server->disable_timeout = instance->disable_timeout;
     server->stores_notifications = instance->stores_notifications;
     return server->binding != 0 ? 0 : -1;

@@ -47,8 +47,8 @@ TEST(Factory, MakesTheFirstServerWhichThenComesFromFlash) {
             client.values("/0/0"),
             "0='coap://10.0.2.2:5683' 1=false 2=3 3=0x 4=0x 5=0x 6=0 7=0x 8=0x 9=0 10=101 11=0");
         const lwm2m_server& record = *client.context.servers;
-        EXPECT_EQ(std::tuple(record.id, record.lifetime, record.binding, record.apn_link),
-                  std::tuple(101, 86400u, LWM2M_BINDING_U | LWM2M_BINDING_Q, kNoLink));
+        EXPECT_EQ(std::tuple(record.id, record.lifetime, record.binding),
+                  std::tuple(101, 86400u, LWM2M_BINDING_U | LWM2M_BINDING_Q));
     });
 }
 

@@ -253,7 +253,7 @@ std::uint8_t set_binding(const lwm2m_value& value, server_instance& instance,
 }
 
 std::uint8_t set_apn_link(const lwm2m_value& value, server_instance& instance,
-                          lwm2m_server* server) {
+                          const lwm2m_server* server) {
     std::uint32_t link;
     if (!value_get_objlink(&value, &link)) {
         LWM2M_LOG(ERROR, "Decoding APN link for SSID[%d] failed", instance.short_id);
@@ -272,7 +272,6 @@ std::uint8_t set_apn_link(const lwm2m_value& value, server_instance& instance,
         }
     }
     instance.apn_link = link;
-    if (server != nullptr) server->apn_link = link;
     return coap::kChanged;
 }
 
