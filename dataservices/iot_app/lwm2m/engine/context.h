@@ -130,7 +130,7 @@ struct lwm2m_server {
     std::uint8_t address[32];              // as it was when the connection was made
     std::uint16_t ip_family;               // `lwm2m_client::Family`
     std::uint32_t ipv6_failed;             // 1: of a dual call's families, IPv4 comes first now
-    bool bootstrap_if_registration_fails;  // as its APN's entry says
+    bool bootstrap_if_registration_fails;  // as its APN's entry says, from its first address on
     std::uint32_t profile_due;  // the network has refused the linked APN until then; 0: it has not
     bool has_left_profile;      // since it was last heard
 
@@ -149,7 +149,7 @@ struct lwm2m_server {
     std::uint8_t changes;             // `lwm2m_client::Change`
     std::uint8_t changes_on_the_way;  // those that the pending message tells
     std::uint32_t update_due;         // when a lost update is repeated; 0: none is put off
-    std::uint32_t update_pause_s;     // before the last repetition; also of a bootstrap
+    std::uint32_t update_pause_s;     // before that; 0: none is lost. Also of a bootstrap
     std::uint32_t objects_due;        // until then applications may bring more of them
     bool updated_for_notifications;   // they are held until it has answered an update
     bool is_astray;                   // it has to hear an update before any notification
@@ -158,7 +158,7 @@ struct lwm2m_server {
     std::uint32_t doubt_time;         // when it was last asked that
     bool application_update;          // an SMS asks for one, which waits for the data call
 
-    // Until the next attempt.
+    // Until the next attempt: `due_time` tells which of them count in which status.
     std::uint32_t disable_time;
     std::uint32_t retry_start;
     std::uint32_t retry_timeout;    // 0: no retry yet
