@@ -121,7 +121,6 @@ void log_outcome(const Leg& leg, Leg::Outcome outcome) {
 
 // All secondary calls of a family share their bits too. Those stay for the main loop.
 void await_secondary(const Leg& leg) {
-    const WithoutNetwork waiting;
     const EngineUnlock unlocked;
     const std::uint32_t mask = leg.connected_bit() | leg.failed_bit();
     std::uint32_t bits = 0;
@@ -397,7 +396,6 @@ void Leg::attempt() const {
 Leg::Outcome Leg::await() const {
     const std::uint32_t mask =
         connected_bit() | failed_bit() | LWM2M_DATACALL_MAX_RETRY_IND | LWM2M_ATTACH_IND;
-    const WithoutNetwork waiting;
     const EngineUnlock unlocked;
     for (;;) {
         kron_signal_wait(lwm2m_client_sig(), mask | kEndingBits, 0);

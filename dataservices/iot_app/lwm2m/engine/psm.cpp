@@ -457,16 +457,13 @@ WithoutNetwork::WithoutNetwork(std::uint32_t since) {
     // Where calls end soon, the next one is lost before the second of these has passed.
     constexpr std::uint32_t kPatienceSeconds = 300, kTwoCallsSeconds = 120;
     auto& client = lwm2m_client_data;
-    ++client.network_waits;
     if (client.without_network_since != 0) return;
     client.without_network_since = since;
     const std::uint32_t now = lwm2m_gettime();
     if (now >= later(since, kPatienceSeconds)) client.unsteady_until = later(now, kTwoCallsSeconds);
 }
 
-WithoutNetwork::~WithoutNetwork() {
-    if (--lwm2m_client_data.network_waits == 0) note_network(context());
-}
+WithoutNetwork::~WithoutNetwork() { note_network(context()); }
 
 int vote_for_server(lwm2m_context* context, std::uint16_t short_id) {
     if (psm_of(context) == nullptr) return kNoContext;

@@ -93,8 +93,7 @@ inline bool may_sleep(const lwm2m_context& context) {
 std::uint32_t read_next_turn();
 void forget_next_turn();  // from now on only a new vote tells it
 
-// For the scope of a wait, which may have others within. It has begun before where a network has
-// come that did not last.
+// For the scope of a wait. It has begun before where a network has come that did not last.
 class WithoutNetwork {
   public:
     explicit WithoutNetwork(std::uint32_t since = lwm2m_gettime());
