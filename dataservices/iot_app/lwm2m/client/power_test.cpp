@@ -756,12 +756,16 @@ TEST(PowerSaving, ItSleepsSoonWhenItsDataCallsAreRefused) {
 }
 
 TEST(PowerSaving, ItSleepsWithinMinutesWhenTheNetworkEndsEachDataCallSoon) {
-    for (const int call_s : {2, 45}) {
+    constexpr struct {
+        int call_s;
+        const char* config;
+    } kCases[] = {{2, ""}, {45, ""}, {240, "ACK_TIMEOUT=300;"}};
+    for (const auto& [call_s, config] : kCases) {
         const testing_flash::Folder folder;
         Manager server;
         const auto body = [&] {
-            start({.lifetime = 86400});
-            while (now_s() < 600) {
+            start({.config = config, .lifetime = 86400});
+            while (now_s() < 900) {
                 for (const double end_s = now_s() + call_s; now_s() < end_s;) server.next(1);
                 script("call drop 0 36");
             }

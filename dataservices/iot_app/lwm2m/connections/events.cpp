@@ -89,7 +89,7 @@ bool retry(const Leg& leg, int more_turns) {
     leg.attempt();
     if (!leg.is_primary() || leg.is_spare()) return true;
     const std::uint32_t now = lwm2m_gettime();
-    if (short_calls.since == 0 || now >= later(short_calls.connected, kDssLastingSeconds))
+    if (short_calls.since == 0 || now >= later(short_calls.connected, lasting_call_seconds()))
         short_calls.since = now;
     const WithoutNetwork waiting(short_calls.since);  // also between the attempts
     for (;;) {

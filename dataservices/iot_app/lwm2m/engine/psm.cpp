@@ -453,14 +453,20 @@ void forget_next_turn() {
     efs_unlink(kNextTurnFile);
 }
 
+std::uint32_t lasting_call_seconds() {
+    constexpr std::uint32_t kTalkSeconds = 30;
+    return later(cfg_info.ack_timeout, kTalkSeconds);
+}
+
 WithoutNetwork::WithoutNetwork(std::uint32_t since) {
-    // Where calls end soon, the next one is lost before the second of these has passed.
-    constexpr std::uint32_t kPatienceSeconds = 300, kTwoCallsSeconds = 120;
+    constexpr std::uint32_t kPatienceSeconds = 300;
     auto& client = lwm2m_client_data;
     if (client.without_network_since != 0) return;
     client.without_network_since = since;
     const std::uint32_t now = lwm2m_gettime();
-    if (now >= later(since, kPatienceSeconds)) client.unsteady_until = later(now, kTwoCallsSeconds);
+    if (now < later(since, kPatienceSeconds)) return;
+    // Where calls end soon, the next one is lost before that.
+    client.unsteady_until = later(later(now, lasting_call_seconds()), lasting_call_seconds());
 }
 
 WithoutNetwork::~WithoutNetwork() { note_network(context()); }
