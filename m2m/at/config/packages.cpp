@@ -4,7 +4,7 @@
 
 #include "m2m/at/config/commands.h"
 #include "m2m/at/param/param.h"
-#include "m2m/m2mb/os/os.h"
+#include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/pdc/pdc.h"
 #include "m2m/m2mb/trace/trace.h"
 
@@ -198,11 +198,7 @@ enum class Action : std::uint8_t {
 
 void prepare_packages(M2MB_ATP_T* parser) {
     g.parser = parser;
-    if (g.answer != nullptr) return;
-    M2MB_OS_EV_ATTR_T* attr = nullptr;
-    m2mb_os_ev_setAttrItem(&attr, 2, M2MB_OS_EV_SEL_CMD_CREATE_ATTR, M2MB_OS_EV_SEL_CMD_NAME,
-                           nullptr, "atm2m");
-    m2mb_os_ev_init(&g.answer, &attr);
+    if (g.answer == nullptr) g.answer = m2mb::make_events("atm2m");
 }
 
 bool mbnmcfg(const Command& command) {

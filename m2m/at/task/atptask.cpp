@@ -11,15 +11,14 @@ TRACE_SOURCE("atptask", TC_ATI);
 int atptask_init(atptask_ctx** out, std::uint32_t priority, std::uint32_t stack_size) {
     constexpr std::uint32_t kMessages = 400;
     const at_group::Setup setup = {
-        .name = "ATPTask",
-        .label = "ATPTaskItem",
+        .name = "ATPTaskItem",
         .messages = kMessages,
         .priority = priority,
         .stack_size = stack_size,
     };
-    const at_group::Failure failure = at_group::create(setup, out);
-    if (failure.step == nullptr) return 1;
-    TRACE(ERROR, "ATPTASK : %s failed; error %d", failure.step, failure.error);
+    const char* const failed = at_group::create(setup, out);
+    if (failed == nullptr) return 1;
+    TRACE(ERROR, "ATPTASK : %s failed; error %d", failed, M2MB_OS_NO_MEMORY);
     return 0;
 }
 

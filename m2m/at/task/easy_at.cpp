@@ -18,11 +18,11 @@ constexpr std::uint16_t kNoInstance = 0xFFFF;
 // The task and its context live on, whatever fails afterwards.
 const atptask_ctx* _atptask_init(const easy_at_ctx* group) {
     atptask_ctx* task = nullptr;
-    const at_group::Failure failure =
-        at_group::create({.name = group->name, .label = group->name, .messages = kMessages}, &task);
-    if (failure.step != nullptr) {
+    const char* const failed =
+        at_group::create({.name = group->name, .messages = kMessages}, &task);
+    if (failed != nullptr) {
         easy_at_log(group, "easy_at_utils", __LINE__, M2MB_TRACE_ERROR,
-                    "ATPTASK : %s failed; error %d\r\n", failure.step, failure.error);
+                    "ATPTASK : %s failed; error %d\r\n", failed, M2MB_OS_NO_MEMORY);
     }
     return task;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
 
@@ -14,24 +15,6 @@ namespace {
 constexpr std::uint32_t kPriority = 231;
 constexpr std::uint32_t kStackSize = 0x8000;
 constexpr std::uint32_t kMessageWords = sizeof(Message) / 4;
-
-Failure create_queue(const Setup& setup, M2MB_OS_Q_T** out) {
-    M2MB_OS_Q_ATTR_T* attr = nullptr;
-    M2MB_OS_RESULT_E error =
-        m2mb_os_q_setAttrItem(&attr, 1, M2MB_OS_Q_SEL_CMD_CREATE_ATTR, nullptr);
-    if (error != M2MB_OS_SUCCESS) return {"Create queue attributes", int(error)};
-    const char* step = "Set queue attributes";
-    error = m2mb_os_q_setAttrItem(&attr, 3, M2MB_OS_Q_SEL_CMD_NAME, M2MB_OS_Q_SEL_CMD_MSG_WORDS,
-                                  M2MB_OS_Q_SEL_CMD_SIZE, "ATPTASKQueue", kMessageWords,
-                                  setup.messages * sizeof(Message));
-    if (error == M2MB_OS_SUCCESS) {
-        step = "Queue init";
-        error = m2mb_os_q_init(out, &attr);
-    }
-    if (error == M2MB_OS_SUCCESS) return {};
-    m2mb_os_q_setAttrItem(&attr, 1, M2MB_OS_Q_SEL_CMD_DEL_ATTR, nullptr);
-    return {step, int(error)};
-}
 
 // ---- In the group's task
 
@@ -83,26 +66,6 @@ void atptask_entry(void* group) {
     }
 }
 
-Failure create_task(const Setup& setup, atptask_ctx* group) {
-    const std::uint32_t priority = setup.priority != 0 ? setup.priority : kPriority;
-    M2MB_OS_TASK_ATTR_T* attr = nullptr;
-    M2MB_OS_RESULT_E error = m2mb_os_taskSetAttrItem(
-        &attr, 7, M2MB_OS_TASK_SEL_CMD_CREATE_ATTR, M2MB_OS_TASK_SEL_CMD_NAME,
-        M2MB_OS_TASK_SEL_CMD_USER_DATA, M2MB_OS_TASK_SEL_CMD_STACK_SIZE,
-        M2MB_OS_TASK_SEL_CMD_PRIORITY, M2MB_OS_TASK_SEL_CMD_THRESHOLD,
-        M2MB_OS_TASK_SEL_CMD_AUTO_START, nullptr, setup.name, setup.label,
-        setup.stack_size != 0 ? setup.stack_size : kStackSize, priority,
-        std::min(priority, kPriority), 1);
-    if (error == M2MB_OS_SUCCESS) {
-        error = m2mb_os_taskCreate(&group->thread, &attr, atptask_entry, group);
-    }
-    if (error == M2MB_OS_SUCCESS) return {};
-    if (attr != nullptr) {
-        m2mb_os_taskSetAttrItem(&attr, 1, M2MB_OS_TASK_SEL_CMD_DEL_ATTR, nullptr);
-    }
-    return {"Thread creation", int(error)};
-}
-
 // ---- In the parser's task
 
 // It is not held up.
@@ -137,18 +100,21 @@ void on_event(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t size, const
 
 }  // namespace
 
-Failure create(const Setup& setup, atptask_ctx** out) {
+const char* create(const Setup& setup, atptask_ctx** out) {
     auto group = m2mb::make<atptask_ctx>();
-    if (group == nullptr) return {"Allocation", M2MB_OS_NO_MEMORY};
-    Failure failure = create_queue(setup, &group->queue);
-    if (failure.step != nullptr) return failure;
-    failure = create_task(setup, group.get());
-    if (failure.step != nullptr) {
+    if (group == nullptr) return "Allocation";
+    group->queue =
+        m2mb::make_queue("ATPTASKQueue", kMessageWords, setup.messages * sizeof(Message));
+    if (group->queue == nullptr) return "Queue init";
+    group->thread = m2mb::make_task(setup.name, setup.priority != 0 ? setup.priority : kPriority,
+                                    setup.stack_size != 0 ? setup.stack_size : kStackSize,
+                                    atptask_entry, group.get());
+    if (group->thread == nullptr) {
         m2mb_os_q_deinit(group->queue);
-    } else {
-        *out = group.release();
+        return "Thread creation";
     }
-    return failure;
+    *out = group.release();
+    return nullptr;
 }
 
 int add(M2MB_ATP_T* parser, std::uint32_t flags, const Command& command) {

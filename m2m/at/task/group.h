@@ -33,18 +33,13 @@ static_assert(sizeof(Message) == 16);
 
 struct Setup {
     const char* name;  // of the task; it must live on
-    const char* label;
     std::uint32_t messages;
     std::uint32_t priority = 0;  // 0: the usual, also for the stack
     std::uint32_t stack_size = 0;
 };
 
-// What went wrong, for the caller's log: "ATPTASK : %s failed; error %d".
-struct Failure {
-    const char* step = nullptr;  // null: nothing
-    int error = 0;
-};
-Failure create(const Setup& setup, atptask_ctx** out);
+// Null, or what has found no memory, for the caller's log: "ATPTASK : %s failed; error %d".
+const char* create(const Setup& setup, atptask_ctx** out);
 
 // Gives `command` to the parser, which keeps a copy in the heap. As `m2mb_atp_register`.
 int add(M2MB_ATP_T* parser, std::uint32_t flags, const Command& command);

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "m2m/m2mb/appmng/loading.h"
-#include "m2m/m2mb/os/os.h"
+#include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/trace/trace.h"
 
 TRACE_SOURCE("m2mb_appMng", TC_GENERIC);
@@ -47,19 +47,14 @@ void post_at_once(const Message& message, M2MB_OS_TMR_T* timer) {
 M2MB_OS_TMR_T* start_timer(const char* name, std::uint32_t seconds, M2MB_OS_TMR_CALLBACK expired,
                            void* argument) {
     constexpr std::uint32_t kMostSeconds = 0xFFFFFFFF / 1000;
-    const std::uint32_t ticks = m2mb_os_ms2ticks(std::min(seconds, kMostSeconds) * 1000);
-    M2MB_OS_TMR_ATTR_T* attr = nullptr;
-    if (m2mb_os_tmr_setAttrItem(&attr, 6, M2MB_OS_TMR_SEL_CMD_CREATE_ATTR, M2MB_OS_TMR_SEL_CMD_NAME,
-                                M2MB_OS_TMR_SEL_CMD_CALLBACK, M2MB_OS_TMR_SEL_CMD_ARGUMENT,
-                                M2MB_OS_TMR_SEL_CMD_TIME, M2MB_OS_TMR_SEL_CMD_AUTO_START, nullptr,
-                                name, expired, argument, ticks, 1) != M2MB_OS_SUCCESS) {
+    M2MB_OS_TMR_T* timer =
+        m2mb::make_timer(name, std::min(seconds, kMostSeconds) * 1000, expired, argument);
+    if (timer == nullptr) {
         TRACE(ERROR, "m2mb_os_tmr_setAttrItem ERROR");
-        return nullptr;
+    } else {
+        m2mb_os_tmr_start(timer);
     }
-    M2MB_OS_TMR_T* timer = nullptr;
-    if (m2mb_os_tmr_init(&timer, &attr) == M2MB_OS_SUCCESS) return timer;
-    m2mb_os_tmr_setAttrItem(&attr, 1, M2MB_OS_TMR_SEL_CMD_DEL_ATTR, nullptr);
-    return nullptr;
+    return timer;
 }
 
 // ---- The task
@@ -192,28 +187,18 @@ void common_delay_is_over(M2MB_OS_TMR_T* timer, void*) {
 }
 
 bool create_queue() {
-    M2MB_OS_Q_ATTR_T* attr = nullptr;
-    m2mb_os_q_setAttrItem(&attr, 4, M2MB_OS_Q_SEL_CMD_CREATE_ATTR, M2MB_OS_Q_SEL_CMD_NAME,
-                          M2MB_OS_Q_SEL_CMD_MSG_WORDS, M2MB_OS_Q_SEL_CMD_SIZE, nullptr,
-                          "tskAppSupport_Q", 2, kQueueSize);
-    if (m2mb_os_q_init(&g.queue, &attr) == M2MB_OS_SUCCESS) return true;
-    if (attr != nullptr) m2mb_os_q_setAttrItem(&attr, 1, M2MB_OS_Q_SEL_CMD_DEL_ATTR, nullptr);
-    TRACE(ERROR, "m2mb_appMng_init m2mb_os_q_init error EXIT");
-    return false;
+    g.queue = m2mb::make_queue("tskAppSupport_Q", sizeof(Message) / 4, kQueueSize);
+    if (g.queue == nullptr) TRACE(ERROR, "m2mb_appMng_init m2mb_os_q_init error EXIT");
+    return g.queue != nullptr;
 }
 
 bool create_task() {
-    constexpr std::uint32_t kPriority = 231;
-    M2MB_OS_TASK_ATTR_T* attr = nullptr;
-    m2mb_os_taskSetAttrItem(&attr, 6, M2MB_OS_TASK_SEL_CMD_CREATE_ATTR, M2MB_OS_TASK_SEL_CMD_NAME,
-                            M2MB_OS_TASK_SEL_CMD_STACK_SIZE, M2MB_OS_TASK_SEL_CMD_PRIORITY,
-                            M2MB_OS_TASK_SEL_CMD_THRESHOLD, M2MB_OS_TASK_SEL_CMD_AUTO_START,
-                            nullptr, "TskAppStart", 2048, kPriority, kPriority, 1);
-    const M2MB_OS_RESULT_E error = m2mb_os_taskCreate(&g.task, &attr, appMngThread, nullptr);
-    if (error == M2MB_OS_SUCCESS) return true;
-    if (attr != nullptr) m2mb_os_taskSetAttrItem(&attr, 1, M2MB_OS_TASK_SEL_CMD_DEL_ATTR, nullptr);
-    TRACE(ERROR, "m2mb_appMng_init Thread creation failed; error %d", int(error));
-    return false;
+    constexpr std::uint32_t kPriority = 231, kStackSize = 2048;
+    g.task = m2mb::make_task("TskAppStart", kPriority, kStackSize, appMngThread, nullptr);
+    if (g.task == nullptr) {
+        TRACE(ERROR, "m2mb_appMng_init Thread creation failed; error %d", M2MB_OS_NO_MEMORY);
+    }
+    return g.task != nullptr;
 }
 
 void delete_task() {

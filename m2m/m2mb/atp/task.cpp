@@ -9,7 +9,7 @@
 #include "m2m/m2mb/atp/results.h"
 #include "m2m/m2mb/atp/unsolicited.h"
 #include "m2m/m2mb/modem_at/modem_at.h"
-#include "m2m/m2mb/os/os.h"
+#include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/vsd.h"
 #include "platform/modem/idl/m2m.h"
@@ -153,53 +153,24 @@ void m2mb_atp_thread(void*) {
     }
 }
 
-// ---- The start
-
-bool make_queue() {
-    static std::uint8_t area[kQueueSize];
-    M2MB_OS_Q_ATTR_T* attr = nullptr;
-    auto result = m2mb_os_q_setAttrItem(&attr, 1, M2MB_OS_Q_SEL_CMD_CREATE_ATTR, nullptr);
-    if (result != M2MB_OS_SUCCESS) {
-        TRACE(ERROR, "ATP : Create queue attributes failed; error %u", result);
-        return false;
-    }
-    result = m2mb_os_q_setAttrItem(&attr, 4, M2MB_OS_Q_SEL_CMD_NAME, M2MB_OS_Q_SEL_CMD_MSG_WORDS,
-                                   M2MB_OS_Q_SEL_CMD_AREA, M2MB_OS_Q_SEL_CMD_SIZE, "ATPQueue",
-                                   sizeof(M2MB_ATP_MESSAGE_T) / 4, area, kQueueSize);
-    if (result != M2MB_OS_SUCCESS) {
-        TRACE(ERROR, "ATP : Set queue attributes failed; error %u", result);
-    } else {
-        result = m2mb_os_q_init(&queue, &attr);
-        if (result == M2MB_OS_SUCCESS) return true;
-        TRACE(ERROR, "ATP : Queue init failed; error %u", result);
-    }
-    m2mb_os_q_setAttrItem(&attr, 1, M2MB_OS_Q_SEL_CMD_DEL_ATTR, nullptr);
-    return false;
-}
-
-bool make_task() {
-    constexpr std::uint32_t kPriority = 231, kStackSize = 32768;
-    M2MB_OS_TASK_ATTR_T* attr = nullptr;
-    auto result = m2mb_os_taskSetAttrItem(
-        &attr, 7, M2MB_OS_TASK_SEL_CMD_CREATE_ATTR, M2MB_OS_TASK_SEL_CMD_NAME,
-        M2MB_OS_TASK_SEL_CMD_USER_DATA, M2MB_OS_TASK_SEL_CMD_STACK_SIZE,
-        M2MB_OS_TASK_SEL_CMD_PRIORITY, M2MB_OS_TASK_SEL_CMD_THRESHOLD,
-        M2MB_OS_TASK_SEL_CMD_AUTO_START, nullptr, "ATPTask", "myATPTask", kStackSize, kPriority,
-        kPriority, 1);
-    if (result == M2MB_OS_SUCCESS) {
-        result = m2mb_os_taskCreate(&task, &attr, m2mb_atp_thread, nullptr);
-    }
-    if (result == M2MB_OS_SUCCESS) return true;
-    TRACE(ERROR, "atp : Thread creation failed; error %u", result);
-    if (attr != nullptr) {
-        m2mb_os_taskSetAttrItem(&attr, 1, M2MB_OS_TASK_SEL_CMD_DEL_ATTR, nullptr);
-    }
-    return false;
-}
-
 }  // namespace
 
-bool start_task() { return (queue != nullptr || make_queue()) && (task != nullptr || make_task()); }
+bool start_task() {
+    constexpr std::uint32_t kPriority = 231, kStackSize = 32768;
+    if (queue == nullptr) {
+        queue = m2mb::make_queue("ATPQueue", sizeof(M2MB_ATP_MESSAGE_T) / 4, kQueueSize);
+    }
+    if (queue == nullptr) {
+        TRACE(ERROR, "ATP : Queue init failed; error %d", M2MB_OS_NO_MEMORY);
+        return false;
+    }
+    if (task != nullptr) return true;
+    task = m2mb::make_task("myATPTask", kPriority, kStackSize, m2mb_atp_thread, nullptr);
+    if (task == nullptr) {
+        TRACE(ERROR, "atp : Thread creation failed; error %d", M2MB_OS_NO_MEMORY);
+    }
+    return task != nullptr;
+}
 
 void tell(std::uint32_t instance, M2MB_ATP_MESSAGE_KIND kind) {
     const std::uint32_t bit = 1U << kind;

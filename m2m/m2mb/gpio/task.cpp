@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "m2m/m2mb/os/os.h"
+#include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/trace/trace.h"
 
 TRACE_SOURCE("m2mb_gpio", TC_GENERIC);
@@ -35,39 +35,6 @@ void gpioCbTask(void*) {
     }
 }
 
-bool make_queue() {
-    M2MB_OS_Q_ATTR_T* attr = nullptr;
-    if (const auto error =
-            m2mb_os_q_setAttrItem(&attr, 4, M2MB_OS_Q_SEL_CMD_CREATE_ATTR, M2MB_OS_Q_SEL_CMD_SIZE,
-                                  M2MB_OS_Q_SEL_CMD_MSG_WORDS, M2MB_OS_Q_SEL_CMD_NAME, nullptr,
-                                  kQueueBytes, 1, "tskGpioSupport_Q")) {
-        TRACE(ERROR, "gpio_task_callback_init m2mb_os_q_setAttrItem failed; error %d", int(error));
-        return false;
-    }
-    if (m2mb_os_q_init(&g.queue, &attr) == M2MB_OS_SUCCESS) return true;
-    TRACE(ERROR, "gpio_task_callback_init m2mb_os_q_init error EXIT");
-    m2mb_os_q_setAttrItem(&attr, 1, M2MB_OS_Q_SEL_CMD_DEL_ATTR, nullptr);
-    return false;
-}
-
-bool make_task() {
-    M2MB_OS_TASK_ATTR_T* attr = nullptr;
-    if (const auto error = m2mb_os_taskSetAttrItem(
-            &attr, 6, M2MB_OS_TASK_SEL_CMD_CREATE_ATTR, M2MB_OS_TASK_SEL_CMD_STACK_SIZE,
-            M2MB_OS_TASK_SEL_CMD_NAME, M2MB_OS_TASK_SEL_CMD_PRIORITY,
-            M2MB_OS_TASK_SEL_CMD_THRESHOLD, M2MB_OS_TASK_SEL_CMD_AUTO_START, nullptr, kStackSize,
-            "TskGpioISR", kPriority, kPriority, 1)) {
-        TRACE(ERROR, "gpio_task_callback_init m2mb_os_taskSetAttrItem failed; error %d",
-              int(error));
-        return false;
-    }
-    const auto error = m2mb_os_taskCreate(&g.task, &attr, gpioCbTask, nullptr);
-    if (error == M2MB_OS_SUCCESS) return true;
-    TRACE(ERROR, "gpio_task_callback_init Thread creation failed; error %d", int(error));
-    m2mb_os_taskSetAttrItem(&attr, 1, M2MB_OS_TASK_SEL_CMD_DEL_ATTR, nullptr);
-    return false;
-}
-
 void delete_queue() { m2mb_os_q_deinit(std::exchange(g.queue, nullptr)); }
 
 }  // namespace
@@ -78,8 +45,14 @@ bool gpio_task_callback_init(void (*deliver)(int handle)) {
         return true;
     }
     g.deliver = deliver;
-    if (!make_queue()) return false;
-    if (make_task()) return true;
+    g.queue = m2mb::make_queue("tskGpioSupport_Q", 1, kQueueBytes);
+    if (g.queue == nullptr) {
+        TRACE(ERROR, "gpio_task_callback_init m2mb_os_q_init error EXIT");
+        return false;
+    }
+    g.task = m2mb::make_task("TskGpioISR", kPriority, kStackSize, gpioCbTask, nullptr);
+    if (g.task != nullptr) return true;
+    TRACE(ERROR, "gpio_task_callback_init Thread creation failed; error %d", M2MB_OS_NO_MEMORY);
     delete_queue();
     return false;
 }

@@ -20,6 +20,17 @@ inline M2MB_OS_SEM_T* make_semaphore(const char* name) {
     return made;
 }
 
+inline M2MB_OS_EV_T* make_events(const char* name) {
+    M2MB_OS_EV_ATTR_T* attr = nullptr;
+    m2mb_os_ev_setAttrItem(&attr, 2, M2MB_OS_EV_SEL_CMD_CREATE_ATTR, M2MB_OS_EV_SEL_CMD_NAME,
+                           nullptr, name);
+    M2MB_OS_EV_T* made = nullptr;
+    if (m2mb_os_ev_init(&made, &attr) != M2MB_OS_SUCCESS && attr != nullptr) {
+        m2mb_os_ev_setAttrItem(&attr, 1, M2MB_OS_EV_SEL_CMD_DEL_ATTR, nullptr);
+    }
+    return made;
+}
+
 inline M2MB_OS_Q_T* make_queue(const char* name, std::uint32_t message_words, std::uint32_t bytes) {
     M2MB_OS_Q_ATTR_T* attr = nullptr;
     m2mb_os_q_setAttrItem(&attr, 4, M2MB_OS_Q_SEL_CMD_CREATE_ATTR, M2MB_OS_Q_SEL_CMD_NAME,

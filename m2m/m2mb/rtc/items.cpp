@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "m2m/m2mb/os/making.h"
+
 namespace rtc {
 namespace {
 
@@ -20,13 +22,8 @@ bool Items::open() {
 }
 
 bool Items::open_client() {
-    M2MB_OS_EV_ATTR_T* attr = nullptr;
-    m2mb_os_ev_setAttrItem(&attr, 2, M2MB_OS_EV_SEL_CMD_CREATE_ATTR, M2MB_OS_EV_SEL_CMD_NAME,
-                           nullptr, "m2mbRtc");
-    if (m2mb_os_ev_init(&events_, &attr) != M2MB_OS_SUCCESS) {
-        if (attr != nullptr) m2mb_os_ev_setAttrItem(&attr, 1, M2MB_OS_EV_SEL_CMD_DEL_ATTR, nullptr);
-        return false;
-    }
+    events_ = m2mb::make_events("m2mbRtc");
+    if (events_ == nullptr) return false;
     if (m2mb_nv_init(&nv_, ended, this) == m2mb::kDone) return true;
     m2mb_os_ev_deinit(events_);
     return false;

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "core/kernel/dxi/module_access.h"
+#include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/serial/tal_io.h"
 #include "platform/kernel/kernel.h"
@@ -80,12 +81,8 @@ void Device::stop() {
 bool Device::create_events() {
     if (events_ != nullptr) return true;
     std::snprintf(name_, sizeof name_, "m2mbUartEvt%u", unsigned(index_));
-    M2MB_OS_EV_ATTR_T* attr = nullptr;
-    m2mb_os_ev_setAttrItem(&attr, 2, M2MB_OS_EV_SEL_CMD_CREATE_ATTR, M2MB_OS_EV_SEL_CMD_NAME,
-                           nullptr, name_);
-    if (m2mb_os_ev_init(&events_, &attr) == M2MB_OS_SUCCESS) return true;
-    if (attr != nullptr) m2mb_os_ev_setAttrItem(&attr, 1, M2MB_OS_EV_SEL_CMD_DEL_ATTR, nullptr);
-    return false;
+    events_ = m2mb::make_events(name_);
+    return events_ != nullptr;
 }
 
 const M2MB_UART_CFG_T& Device::read_config() {
