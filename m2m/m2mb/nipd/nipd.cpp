@@ -93,8 +93,7 @@ int m2mb_nipd_activate(M2MB_NIPD_T* handle, std::uint8_t cid, const char* user,
         TRACE(ERROR, "cid %d has no profile for non-IP data", cid);
         return m2mb::kFailed;
     }
-    if (_m2mb_init_dss() != m2mb::kDone) return m2mb::kFailed;
-
+    _m2mb_init_dss();
     dss_handle call = 0;
     if (dxi_DSS_Get_Data_Srvc_Hndl(on_event, handle, &call) != kDssOk) {
         TRACE(ERROR, "dxi_DSS_Get_Data_Srvc_Hndl ERR");

@@ -6,7 +6,7 @@
 
 TRACE_SOURCE("m2mb_pdp", TC_PDP);
 
-int _m2mb_init_dss() {
+void _m2mb_init_dss() {
     constexpr int kGeneralMode = 0;
     static bool is_done = false;
     if (is_done) {
@@ -17,7 +17,6 @@ int _m2mb_init_dss() {
     } else {
         TRACE(ERROR, "_m2mb_init_dss failed !! \r\n");
     }
-    return m2mb::kDone;
 }
 
 namespace pdp {

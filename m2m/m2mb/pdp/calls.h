@@ -5,7 +5,7 @@
 
 #include "dataservices/iot_app/dss/dss.h"
 
-int _m2mb_init_dss();  // before the first call of the data service; always 1
+void _m2mb_init_dss();  // before the first call of the data service
 
 namespace pdp {
 

@@ -222,9 +222,9 @@ bool start_call(Activation activation) {
         if (!take_version(activation)) return false;
     } else {
         _m2mb_pdp_setProfileSetting(activation.profile.value_or(activation.cid),
-                                    &activation.changes);
+                                    activation.changes);
     }
-    if (_m2mb_init_dss() != m2mb::kDone) return false;
+    _m2mb_init_dss();
     dss_handle call = 0;
     return dxi_DSS_Get_Data_Srvc_Hndl(m2mb_pdp_event_cb, nullptr, &call) == kDssOk &&
            _m2mb_pdp_set_cid2dss(activation, call) && set_parameters(call, activation) &&
@@ -387,7 +387,6 @@ bool m2mb_pdp_has_ipv6_alone(std::uint8_t cid) {
 }
 
 int m2mb_pdp_get_iface_name(std::uint8_t cid, char* buffer, int length) {
-    if (cid == 0 || cid > pdp::kSlots) return kDssFailed;
     int result = kDssFailed;
     for (const Context& one : calls_of(cid)) {
         result = dxi_DSS_Get_Device_Name(one.call, buffer, length);

@@ -89,7 +89,6 @@ int read_profile(std::uint8_t index, wds_read_profile_resp* out) {
 }  // namespace pdp
 
 int _m2mb_cid2APNIP(std::uint8_t cid, wds_context* out) {
-    if (out == nullptr) return kFailed;
     const auto list = m2mb::make<wds_list_contexts_resp>();
     if (list == nullptr || !ask(kWdsListContexts, wds_list_contexts_req{}, list.get())) {
         return kListNotSent;
@@ -114,7 +113,6 @@ int _m2mb_cid2APNIP(std::uint8_t cid, wds_context* out) {
 }
 
 int _m2mb_pdp_getProfileSetting(std::uint8_t cid, pdp::Settings* out) {
-    if (out == nullptr) return kFailed;
     *out = {};
     wds_context entry;
     pdp::Settings settings;
@@ -134,23 +132,21 @@ int _m2mb_pdp_getProfileSetting(std::uint8_t cid, pdp::Settings* out) {
     return 0;
 }
 
-int _m2mb_pdp_setProfileSetting(std::uint8_t cid, const pdp::Changes* changes) {
-    if (changes == nullptr || !changes->fit()) return kBadArgument;
+int _m2mb_pdp_setProfileSetting(std::uint8_t cid, const pdp::Changes& changes) {
+    if (!changes.fit()) return kBadArgument;
     wds_context entry;
     if (const int error = _m2mb_cid2APNIP(cid, &entry)) return error;
 
     auto request = about<wds_modify_by_apn_req>(entry);
-    if (changes->type != entry.pdp_type) {
-        put(request.new_pdp_type_present, request.new_pdp_type, changes->type);
+    if (changes.type != entry.pdp_type) {
+        put(request.new_pdp_type_present, request.new_pdp_type, changes.type);
     }
-    if (changes->apn != nullptr && std::strcmp(changes->apn, entry.apn) != 0) {
-        put(request.new_apn_present, request.new_apn, changes->apn);
+    if (changes.apn != nullptr && std::strcmp(changes.apn, entry.apn) != 0) {
+        put(request.new_apn_present, request.new_apn, changes.apn);
     }
-    put(request.apn_class_present, request.apn_class, changes->apn_class);
-    put(request.apn_disabled_present, request.apn_disabled, changes->apn_disabled);
-    put(request.user_present, request.user, changes->user);
-    put(request.password_present, request.password, changes->password);
-    put(request.authentication_present, request.authentication, changes->authentication);
+    put(request.user_present, request.user, changes.user);
+    put(request.password_present, request.password, changes.password);
+    put(request.authentication_present, request.authentication, changes.authentication);
 
     wds_profile_resp response;
     if (!ask(kWdsModifyByApn, request, &response)) return kFailed;
@@ -160,7 +156,7 @@ int _m2mb_pdp_setProfileSetting(std::uint8_t cid, const pdp::Changes* changes) {
 }
 
 int _m2mb_pdp_getAttachParams(wds_attach_parameters_resp* out) {
-    if (out == nullptr || !ask(kWdsGetAttachParameters, out)) return kFailed;
+    if (!ask(kWdsGetAttachParameters, out)) return kFailed;
     return out->result == 0 ? 0 : kRefused;
 }
 

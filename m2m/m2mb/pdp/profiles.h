@@ -20,8 +20,6 @@ struct Changes {
     const char* user = nullptr;
     const char* password = nullptr;
     std::optional<std::uint32_t> type = {};
-    std::optional<std::uint8_t> apn_class = {};
-    std::optional<std::uint8_t> apn_disabled = {};
     std::optional<std::uint8_t> authentication = {};
 
     bool fit() const;  // no text is longer than the modem takes it
@@ -37,7 +35,7 @@ using Settings = wds_read_by_apn_resp;
 
 int _m2mb_cid2APNIP(std::uint8_t cid, wds_context* out);
 int _m2mb_pdp_getProfileSetting(std::uint8_t cid, pdp::Settings* out);
-int _m2mb_pdp_setProfileSetting(std::uint8_t cid, const pdp::Changes* changes);
+int _m2mb_pdp_setProfileSetting(std::uint8_t cid, const pdp::Changes& changes);
 int _m2mb_pdp_getAttachParams(wds_attach_parameters_resp* out);
 
 // These two answer the profile's index in place of 0.

@@ -12,7 +12,7 @@ TRACE_SOURCE("m2mb_pdp", TC_PDP);
 namespace {
 
 int change(std::uint8_t cid, const pdp::Changes& changes) {
-    return m2mb::done_if(_m2mb_pdp_setProfileSetting(cid, &changes) == 0);
+    return m2mb::done_if(_m2mb_pdp_setProfileSetting(cid, changes) == 0);
 }
 
 int give_text(const char* text, char* buffer, std::uint32_t length) {
