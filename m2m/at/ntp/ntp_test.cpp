@@ -85,14 +85,16 @@ TEST(NtpCommands, OnlyTheAnswerToTheRequestCounts) {
             send(network, request, part(wrong, 0, 47));
             constexpr int kNotSynchronized = 0xE4;
             const std::pair<int, int> faults[] = {{0, 0x04}, {0, 0x23}, {0, kNotSynchronized},
-                                                  {1, 0},    {27, 1},   {31, wrong[31] ^ 1},
-                                                  {44, 0}};
+                                                  {1, 0},    {27, 1},   {31, wrong[31] ^ 1}};
             for (const auto& [at, value] : faults) {
                 Bytes forged = wrong;
                 forged[at] = value;
                 send(network, request, forged);
             }
-            send(network, request, answer_to(request));
+            send(network, request, join(part(wrong, 0, 40), Bytes(8)));
+            Bytes right = answer_to(request);
+            right[44] = 0;  // some servers know only seconds
+            send(network, request, right);
         };
         EXPECT_EQ(ask("=\"10.0.2.2\",123,0,1,4"),
                   std::string("\r\n#NTP: 23/11/14, 23:13:20+04\r\n") + kOk);

@@ -77,7 +77,7 @@ std::optional<M2MB_NTP_TIME_T> time_in(std::span<const std::uint8_t> answer,
     if (!in.ok() || version == 0 || stratum == 0) return std::nullopt;
     if (first >> 6 == kNotSynchronized) return std::nullopt;
     if (mode != kServer && mode != kBroadcast) return std::nullopt;
-    if (seconds == 0 || fraction == 0) return std::nullopt;
+    if (seconds == 0) return std::nullopt;
     const auto asked = std::ranges::find_if(requests, [&](const Request& one) {
         return std::ranges::equal(mark, std::span(one.packet).subspan(kTransmitOffset));
     });
