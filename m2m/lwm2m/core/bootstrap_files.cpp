@@ -116,6 +116,22 @@ void tell_bootstrapped() {
     if (!was_on) brant_lwm2m_urc_set_forced(false);
 }
 
+// With their values, but for those that are there by now.
+void bring_back_what_stays(Lwm2mCoreContext* context) {
+    const TreeKind tree = Lwm2mCore_CheckWorkingDir(context->working_dir);
+    for (const Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
+        const auto [object, instance, none] = entry.path;
+        if (!outlives_delete(context, entry.path)) continue;
+        if (tree != kNoTree) {
+            const std::string file = path_in(context->working_dir, tree, file_name_of(entry.path));
+            Lwm2mCore_LoadObjectsFromFile(context, file.c_str(), nullptr);
+        }
+        if (Lwm2mCore_InstanceExists(context, object, instance)) continue;
+        MGMTData_CallInitFunction(context->client, brant_lwm2m_get_init_fn(nullptr, object), object,
+                                  instance);
+    }
+}
+
 void save_bootstrap(Lwm2mCoreContext* context) {
     tell_bootstrapped();
     Lwm2mCore_WriteToFileEnable(context, false);
@@ -145,7 +161,7 @@ bool reload(Lwm2mCoreContext* context) {
     Lwm2mCore_setBootstrapRequired(context, false);
     AGENT_TRACE(LOG, "Loading info...");
     if (is_saved) Lwm2mCore_CheckDirectoryStructure(context, context->working_dir, nullptr);
-    Lwm2mCore_BringObjectsBack(context);
+    bring_back_what_stays(context);
     Lwm2mCore_ResetBootstrapped(context);
     Lwm2mCore_WriteToFileEnable(context, true);
     return is_saved;
@@ -335,18 +351,12 @@ bool Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context) {
     return true;
 }
 
-void Lwm2mCore_BringObjectsBack(Lwm2mCoreContext* context) {
+void Lwm2mCore_GiveUpBootstrap(Lwm2mCoreContext* context) {
     const bool writes_to_file = std::exchange(context->writes_to_file, false);
-    const TreeKind tree = Lwm2mCore_CheckWorkingDir(context->working_dir);
-    for (const Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
-        const auto [object, instance, none] = entry.path;
-        if (object <= kAccessControlObject || !outlives_delete(context, entry.path)) continue;
-        const std::string file = path_in(context->working_dir, tree, file_name_of(entry.path));
-        Lwm2mCore_LoadObjectsFromFile(context, file.c_str(), nullptr);
-        if (Lwm2mCore_InstanceExists(context, object, instance)) continue;
-        MGMTData_CallInitFunction(context->client, brant_lwm2m_get_init_fn(nullptr, object), object,
-                                  instance);
+    if (Lwm2mCore_GetObjectNumInstances(context, kAccessControlObject) == 0) {
+        Lwm2mCore_LoadBootstrapObjects(context, context->working_dir, kAccessControlObject);
     }
+    bring_back_what_stays(context);
     context->writes_to_file = writes_to_file;
 }
 

@@ -140,6 +140,7 @@ BootstrapStatus Lwm2mCore_SetBootstrapStatus(Lwm2mCoreContext* context, Bootstra
         return context->status;
     }
     const BootstrapStatus before = std::exchange(context->status, status);
+    if (before == kBootstrapPending && status != kBootstrapped) Lwm2mCore_GiveUpBootstrap(context);
     if (status == kBootstrapFailed) ++context->bootstrap_failures;
     if (status == kBootstrapped) {
         AGENT_TRACE(LOG,

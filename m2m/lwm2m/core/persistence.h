@@ -111,8 +111,9 @@ int Lwm2mCore_AddBootstrapped(Lwm2mCoreContext* context, int object, int instanc
 bool Lwm2mCore_hasObjectBootstrappedFromServer(const Lwm2mCoreContext* context, int object);
 // False: not all of it lies in a tree.
 bool Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context);
-// The module's own objects, which a bootstrap has cleared, whether or not it was finished.
-void Lwm2mCore_BringObjectsBack(Lwm2mCoreContext* context);
+// For one that is never finished: the accounts that it gave may serve, so the rights and the
+// module's own objects, which it has cleared, come back.
+void Lwm2mCore_GiveUpBootstrap(Lwm2mCoreContext* context);
 void Lwm2mCore_ResetBootstrapped(Lwm2mCoreContext* context);
 // For every turn of the agent. After `Lwm2mCore_SetPostBootstrapMark` one call saves what the
 // server gave; the next loads it, and starts the registrations.

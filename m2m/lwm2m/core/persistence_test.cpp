@@ -216,7 +216,20 @@ TEST(Persistence, ABootstrapIsSavedAtItsFinishEveryTime) {
     });
 }
 
-TEST(Persistence, AnObjectThatABootstrapClearsIsBackAfterItsFinish) {
+// By its finish, a time-out, or a host that disables the agent. The accounts serve in each case.
+class BootstrapEnd : public testing::TestWithParam<BootstrapStatus> {
+  protected:
+    static void end_bootstrap(Agent& agent) {
+        if (GetParam() == kBootstrapped) return finish_bootstrap(agent);
+        Lwm2mCore_SetBootstrapStatus(agent.core(), GetParam());
+        agent.count_as_registered();
+        agent.port = kServerPort;
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Persistence, BootstrapEnd,
+                         testing::Values(kBootstrapped, kBootstrapFailed, kStopped));
+
+TEST_P(BootstrapEnd, BringsAnObjectBackThatItHasCleared) {
     run([] {
         put_settings(kAgentAtt);
         put_bootstrap_account(kAgentAtt);
@@ -231,13 +244,13 @@ TEST(Persistence, AnObjectThatABootstrapClearsIsBackAfterItsFinish) {
         begin_bootstrap(agent);
         give_server(agent, 1, 7);
         EXPECT_EQ("404", agent.get("/9000/2/1"));
-        finish_bootstrap(agent);
+        end_bootstrap(agent);
         EXPECT_EQ("205 0", agent.get("/9000/2/1"));
         EXPECT_EQ("(none)", agent.file("BST/9000_2"));
     });
 }
 
-TEST(Persistence, TheFactorysRightsOutliveABootstrapThatGivesNone) {
+TEST_P(BootstrapEnd, BringsTheFactorysRightsBackWhereItHasGivenNone) {
     run([] {
         put_settings(kAgentAtt);
         put_bootstrap_account(kAgentAtt);
@@ -246,8 +259,27 @@ TEST(Persistence, TheFactorysRightsOutliveABootstrapThatGivesNone) {
         begin_bootstrap(agent);
         Lwm2mACL_WriteInstance(agent.core(), 4, 3, 0, 1, 7, 7);
         give_server(agent, 1, 7);
-        finish_bootstrap(agent);
+        end_bootstrap(agent);
         EXPECT_EQ("205 7", agent.get("/2/4/3"));
+    });
+}
+
+TEST_P(BootstrapEnd, LeavesTheOperatorsDiagnosticsServer) {
+    run([] {
+        put_settings(kAgentVzw);
+        put_bootstrap_account(kAgentVzw);
+        put_default(kAgentVzw, "0_2", "10_0=101\r\n");
+        put_default(kAgentVzw, "1_2", "0_0=101\r\n");
+        Agent agent({.id = kAgentVzw});
+        begin_bootstrap(agent);
+        give_server(agent, 1, 102);
+        finish_bootstrap(agent);
+        begin_bootstrap(agent);
+        give_server(agent, 1, 102);
+        EXPECT_EQ(nullptr, Lwm2mSecurity_FindAccount(agent.core(), 101));
+        end_bootstrap(agent);
+        EXPECT_NE(nullptr, Lwm2mSecurity_FindAccount(agent.core(), 101));
+        EXPECT_NE(nullptr, Lwm2mServer_Find(agent.core(), 101));
     });
 }
 

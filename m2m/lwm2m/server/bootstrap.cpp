@@ -186,7 +186,6 @@ void Lwm2m_BootstrapProcess(Lwm2mCoreContext* context) {
             AGENT_TRACE(WARNING, "No bootstrap finished after %d seconds, retrying...",
                         kBootstrapTimeoutS);
             Lwm2mCore_SetBootstrapStatus(context, kBootstrapFailed);
-            Lwm2mCore_BringObjectsBack(context);  // the accounts that it gave may serve
             return;
         case kBootstrapFailed:
             return recover(context);
