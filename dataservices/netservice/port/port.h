@@ -162,15 +162,6 @@ inline constexpr std::uint32_t kKeepAll = 0x3F;
 // without a buffer or when the packet is shorter. Either way `*packet` is the caller's.
 int net_pkt_pullup(net_pkt** packet, int count, std::uint32_t keep = kKeepAll);
 
-// ---- Timers, run by the task "timer tick". Under the stack lock.
-
-struct net_timer;
-// Repeats until it is stopped. Null when all ten are in use.
-net_timer* net_timer_start(void (*callback)(void* argument, int unused), void* argument,
-                           std::uint32_t interval_ticks);
-void net_timer_stop(net_timer* timer);
-void net_timer_check();
-
 // ---- The console: the first serial port, when "/datatx/vcon_config" begins with "1"
 
 [[gnu::format(printf, 1, 2)]] void netcon_printf(const char* format, ...);
@@ -208,7 +199,6 @@ class Unlocked {
 enum class Signal {
     kNetmain,
     kTcpTick,
-    kTimerTick,
     kFragmentTick,
     kArpNatTick,
     kDnsProxy,
@@ -310,7 +300,6 @@ extern ULogHandle received_log;
 
 void create_locks();
 bool create_signals();  // false without memory
-bool has_timers();
 void open_console();
 
 }  // namespace net

@@ -128,20 +128,4 @@ TEST(Port, TheShortestWaitLetsTimePass) {
     });
 }
 
-TEST(Port, TimersRepeatInTheOrderOfTheirExpiry) {
-    testing_kernel::run([] {
-        static std::string calls;
-        const auto note = [](void* name, int) { calls += static_cast<char*>(name); };
-        char slow[] = "S", fast[] = "f";
-        net_timer_start(note, slow, net::ticks_of_ms(40));
-        net_timer* timer = net_timer_start(note, fast, net::ticks_of_ms(20));
-        for (int step = 1; step <= 8; ++step) {
-            testing_kernel::sleep_ms(10);
-            net_timer_check();
-            if (step == 6) net_timer_stop(timer);
-        }
-        EXPECT_EQ(calls, "fSffS");
-    });
-}
-
 }  // namespace

@@ -30,12 +30,6 @@ void wait_for(Signal signal) { net_sig_wait(net::signal_of(signal), net::kForeve
 bool tcp_step() { return hooks.tcp_tick != nullptr && hooks.tcp_tick(); }
 bool dns_step() { return hooks.dns_tick != nullptr && hooks.dns_tick(); }
 
-bool timer_step() {
-    const net::Locked lock;
-    net_timer_check();
-    return net::has_timers();
-}
-
 bool fragment_step() {
     const net::Locked lock;
     const bool has_ipv4 = net::age_fragments();
@@ -75,7 +69,6 @@ constexpr Task kTasks[] = {
     {"netmain", 190, 37, netmain},
     {"ping", 195, 38, ping_serve},
     {"tcp tick", 195, 36, [] { tick(Signal::kTcpTick, 10, tcp_step); }},
-    {"timer tick", 195, 39, [] { tick(Signal::kTimerTick, 10, timer_step); }},
     {"Ip Frag tick", 195, 42, [] { tick(Signal::kFragmentTick, 100, fragment_step); }},
     {"arp_nat tick", 195, 51, [] { tick(Signal::kArpNatTick, 1000, arp_nat_step); }},
     {"dns_proxy", 195, 43, dns_proxy},
