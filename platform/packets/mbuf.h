@@ -15,7 +15,6 @@ enum mbuf_type : std::uint8_t {
 };
 
 inline constexpr std::uint16_t kMbufEndOfRecord = 0x200;
-inline constexpr std::uint16_t kMbufDoNotCompress = 0x400;
 inline constexpr std::uint32_t kMbufOwnBytes = 36;
 
 struct mbuf {

@@ -33,9 +33,8 @@ struct nat_entry {
     std::uint32_t last_active;  // by NAT's clock
 
     struct {
-        std::uint32_t packets, bytes, last_sequence;
+        std::uint32_t packets, last_sequence;
     } traffic[2];  // by direction
-    std::uint32_t retransmissions;
 
     // What FTP's rewritten texts have added to the stream from inside.
     struct {

@@ -197,9 +197,7 @@ Verdict judge_inbound(const Datagram& datagram) {
 void count(nat_entry* entry, Direction direction, std::uint32_t bytes) {
     ++(direction == kOut ? stats.packets_out : stats.packets_in);
     (direction == kOut ? stats.bytes_out : stats.bytes_in) += bytes;
-    if (entry == nullptr) return;
-    ++entry->traffic[direction].packets;
-    entry->traffic[direction].bytes += bytes;
+    if (entry != nullptr) ++entry->traffic[direction].packets;
 }
 
 void take(Direction direction, net_pkt* packet, net_q& local) {

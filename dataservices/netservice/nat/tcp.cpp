@@ -43,10 +43,8 @@ void note_segment(nat_entry& entry, Direction direction, const Datagram& datagra
     const std::uint32_t sequence = word_at(datagram, kSequence);
     const bool repeats =
         std::exchange(entry.traffic[direction].last_sequence, sequence) == sequence;
-    if (repeats && datagram.ip().total_length > net::Ip4Header::kSize + kTcpHeaderSize) {
-        ++entry.retransmissions;
+    if (repeats && datagram.ip().total_length > net::Ip4Header::kSize + kTcpHeaderSize)
         ++stats.retransmissions;
-    }
 }
 
 // The last change counts only behind the beginning of its segment, which may be sent again.

@@ -274,8 +274,8 @@ net_pkt* make_packet(std::uint32_t headroom, std::span<const std::uint8_t> bytes
     return packet;
 }
 
-net_pkt* copy_packet(const net_pkt* packet, std::uint32_t headroom) {
-    net_pkt* copy = alloc_packet(headroom, packet->total_length);
+net_pkt* copy_packet(const net_pkt* packet) {
+    net_pkt* copy = alloc_packet(0, packet->total_length);
     if (copy == nullptr) return nullptr;
     net_pkt_copy_chain(copy, 0, packet, 0, static_cast<int>(packet->total_length));
     take_over(copy, packet, kKeepAll);

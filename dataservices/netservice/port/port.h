@@ -219,7 +219,7 @@ void free_all(net_q& queue);
 // buffer, here and below.
 net_pkt* alloc_packet(std::uint32_t headroom, std::uint32_t length);
 net_pkt* make_packet(std::uint32_t headroom, std::span<const std::uint8_t> bytes);
-net_pkt* copy_packet(const net_pkt* packet, std::uint32_t headroom = 0);  // with all it carries
+net_pkt* copy_packet(const net_pkt* packet);  // with all it carries
 // The packet in one buffer. Frees it, and gives null, when that cannot be.
 [[nodiscard]] net_pkt* flatten(net_pkt* packet);
 // Makes the packet `count` bytes longer at its front, where `data` then points, if need be with a

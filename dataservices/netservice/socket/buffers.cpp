@@ -14,9 +14,8 @@ bool may_merge(const sockbuf& buffer, const mbuf& record) {
     if (record.m_type != MT_RXDATA && record.m_type != MT_TXDATA) kron_abort_entry("sbcomp:bad");
     const mbuf* last = buffer.sb_last;
     const std::uint16_t kind = record.m_type == MT_RXDATA ? kMergesReceived : kMergesSent;
-    return (buffer.sb_flags & (kind | kNeverMerges)) == kind && last != nullptr &&
-           last->m_type == record.m_type &&
-           ((last->m_flags | record.m_flags) & (kMbufEndOfRecord | kMbufDoNotCompress)) == 0;
+    return (buffer.sb_flags & kind) != 0 && last != nullptr && last->m_type == record.m_type &&
+           ((last->m_flags | record.m_flags) & kMbufEndOfRecord) == 0;
 }
 
 void link_last(sockbuf* buffer, mbuf* record) {

@@ -36,7 +36,6 @@ inline constexpr std::uint16_t kTlsDataPending = 0x0400;
 inline constexpr std::uint16_t kInUpcall = 0x0800;
 inline constexpr std::uint16_t kTlsToldOfClose = 0x1000;
 inline constexpr std::uint16_t kConnectEnded = 0x2000;
-inline constexpr std::uint16_t kDetachAtOnce = 0x4000;
 inline constexpr std::uint16_t kDataLost = 0x8000;  // the peer has not acknowledged all
 
 // Bits of `so_options`.
@@ -57,7 +56,6 @@ inline constexpr std::uint16_t kBufferAwaited = 0x0004;
 inline constexpr std::uint16_t kBufferSelected = 0x0008;
 inline constexpr std::uint16_t kMergesReceived = 0x0080;  // records of type MT_RXDATA
 inline constexpr std::uint16_t kMergesSent = 0x0100;      // MT_TXDATA
-inline constexpr std::uint16_t kNeverMerges = 0x0400;
 
 // Bits of `pr_flags`.
 inline constexpr std::uint32_t kAtomic = 0x01;
@@ -78,13 +76,10 @@ enum class Request : int {
     kReceived = 8,
     kSend = 9,  // data, address or null
     kAbort = 10,
-    kSense = 12,
-    kReceiveOutOfBand = 13,  // record to fill, not null to peek
-    kSendOutOfBand = 14,     // data
-    kOwnName = 15,           // -, address to fill
-    kPeerName = 16,          // -, address to fill
-    kConnectPair = 17,
-    kSlowTimer = 19,          // -, one byte: which
+    kReceiveOutOfBand = 13,   // record to fill, not null to peek
+    kSendOutOfBand = 14,      // data
+    kOwnName = 15,            // -, address to fill
+    kPeerName = 16,           // -, address to fill
     kSetNonIpHandle = 22,     // -, the option's value
     kSetNonIpException = 23,  // -, the option's value
 };

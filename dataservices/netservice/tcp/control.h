@@ -104,7 +104,6 @@ struct tcpcb {
 
     // Receiving
     Seq irs, rcv_nxt, rcv_adv, rcv_up, last_ack_sent;
-    std::uint8_t request_r_scale;
     Early* early;
     Seq last_early;          // its block is reported first
     std::optional<Seq> fin;  // where the peer's stream ends, while data before it is missing
@@ -196,7 +195,6 @@ void send_keepalive(tcpcb* tp);
 
 extern std::uint32_t segment_lifetime;  // in half seconds
 void watch(const tcpcb* tp);            // after starting something that the timer of 10 ms counts
-void timer_expired(tcpcb* tp, Timer timer);
 void extend_expiry(tcpcb* tp);
 
 // ---- options.cpp

@@ -43,7 +43,7 @@ Plan plan_syn(const tcpcb* tp, std::uint8_t flags) {
     plan.options.permits_blocks =
         answers ? tp->is(kPeerTakesBlocks) : tp->so->has(sock::kAcksSelectively);
     if (answers ? tp->is(kPeerScales) : tp->so->has(sock::kScalesWindow)) {
-        plan.options.window_shift = tp->request_r_scale;
+        plan.options.window_shift = 0;  // so the peer may shift its own windows
     }
     return plan;
 }

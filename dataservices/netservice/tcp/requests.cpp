@@ -96,7 +96,7 @@ int disconnect(tcpcb* tp) {
 }
 
 int detach(tcpcb* tp) {
-    if (tp->t_state > kListen && !tp->so->is(sock::kDetachAtOnce)) return disconnect(tp);
+    if (tp->t_state > kListen) return disconnect(tp);
     tcp_close(tp);
     return 0;
 }
@@ -191,15 +191,8 @@ int tcp_usrreq(net_sock* so, mbuf* data, mbuf* argument) {
         case Request::kAbort:
             tcp_drop(tp, sock::kAborted);
             return 0;
-        case Request::kSense:
-            return 0;
         case Request::kReceiveOutOfBand:
             return receive_urgent(tp, data, argument != nullptr);
-        case Request::kConnectPair:
-            return sock::kNotSupported;
-        case Request::kSlowTimer:
-            timer_expired(tp, static_cast<Timer>(argument->m_data[0]));
-            return 0;
         default:
             kron_abort_entry("tcp_usrreq");
     }

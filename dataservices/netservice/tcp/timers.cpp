@@ -221,14 +221,29 @@ void look_for_own_address(tcpcb* tp) {
     }
 }
 
+void timer_expired(tcpcb* tp, Timer timer) {
+    switch (timer) {
+        case kPersist:
+            return probe_window(tp);
+        case kKeep:
+            return keep_alive(tp);
+        case kTwoLifetimes:
+            return end_waiting(tp);
+        case kCutOff:
+            return time_out(tp);
+        default:
+            MSG(kMsgHigh, "TCP: TCPT_LINGER Timer Expired Dropping Connection\n");
+            return time_out(tp);
+    }
+}
+
 void slow_step(tcpcb* tp) {
     net_sock* so = tp->so;
     ++tp->t_idle;
     look_for_own_address(tp);
-    for (std::uint8_t timer = kPersist; timer < kTimers && so->so_pcb != nullptr; ++timer) {
-        if (tp->t_timer[timer] == 0 || --tp->t_timer[timer] != 0) continue;
-        mbuf which = m_view(MT_TXDATA, &timer, sizeof timer);
-        sorequest(so, sock::Request::kSlowTimer, nullptr, &which);
+    for (const Timer timer : {kPersist, kKeep, kTwoLifetimes, kLingering, kCutOff}) {
+        if (so->so_pcb == nullptr) break;
+        if (tp->t_timer[timer] != 0 && --tp->t_timer[timer] == 0) timer_expired(tp, timer);
     }
     if (so->so_ssl != nullptr && so->so_rcv.sb_cc != 0) offer_to_tls(so);
     if (so->so_pcb != nullptr && tp->t_state > State::kEstablished) tell_tls_of_fin(so);
@@ -264,22 +279,6 @@ void doze() {
 
 void watch(const tcpcb* tp) {
     if (needs_fast_timer(tp) && std::exchange(g_dozes, false)) net::wake(net::Signal::kTcpTick);
-}
-
-void timer_expired(tcpcb* tp, Timer timer) {
-    switch (timer) {
-        case kPersist:
-            return probe_window(tp);
-        case kKeep:
-            return keep_alive(tp);
-        case kTwoLifetimes:
-            return end_waiting(tp);
-        case kCutOff:
-            return time_out(tp);
-        default:
-            MSG(kMsgHigh, "TCP: TCPT_LINGER Timer Expired Dropping Connection\n");
-            return time_out(tp);
-    }
 }
 
 void extend_expiry(tcpcb* tp) {
