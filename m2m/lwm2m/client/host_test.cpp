@@ -157,7 +157,7 @@ TEST(Host, AndServerFindAServersListAsLongAsItWasAfterARestart) {
     });
 }
 
-TEST(Host, ADeletedInstanceLeavesNoValuesAndStaysAwayAfterARestart) {
+TEST(Host, ADeletedOrRefusedInstanceLeavesNoValuesAndStaysAwayAfterARestart) {
     run([] {
         provision(kAgentBrn);
         {
@@ -170,9 +170,12 @@ TEST(Host, ADeletedInstanceLeavesNoValuesAndStaysAwayAfterARestart) {
             EXPECT_EQ("201 /3303/0", agent.post("/3303", tlv_instance(0, tlv_resource(1, 7))));
             EXPECT_EQ("205 0.000000", agent.get("/3303/0/5700"));
             EXPECT_EQ("202", agent.remove("/3303/0"));
+            const std::string beyond_its_list = tlv_multiple(3, tlv_element(7, "\1"));
+            EXPECT_EQ("500", agent.post("/3303", tlv_instance(2, beyond_its_list)));
         }
         const Agent agent(kDescribed);
         EXPECT_EQ("404", agent.get("/3303/0/5700"));
+        EXPECT_EQ("404", agent.get("/3303/2/5700"));
         EXPECT_EQ("205 21.500000", agent.get("/3303/1/5700"));
     });
 }
@@ -414,6 +417,22 @@ TEST_P(PowerCut, LeavesNoNewInstanceWithoutItsRights) {
             Brant_DynamicObject_CreateInstance(agent.client, 3303, 0);
         },
         check_instance);
+}
+
+TEST_P(PowerCut, LeavesAServersNewInstanceToThatServer) {
+    cut_everywhere(
+        [] {
+            provision_two_servers();
+            put_default(kAgentBrn, "2_1", "0_0=3303\r\n1_0=65535\r\n2_0=16\r\n");
+            Brant_DynamicObject_CreateInstance(Agent(kDescribed).client, 3303, 1);
+        },
+        [] { EXPECT_EQ("201 /3303/0", Agent(kDescribed).post("/3303", tlv_instance(0, ""))); },
+        [] {
+            const Agent agent(kDescribed);
+            const bool is_there = agent.get("/3303/0/1") != "404";
+            const std::string removed = agent.remove("/3303/0");
+            EXPECT_TRUE(!is_there || removed == "202") << removed;
+        });
 }
 
 TEST_P(PowerCut, LeavesNoDeletedInstanceWithoutItsRights) {

@@ -89,26 +89,6 @@ int execute(const Call& call) {
     return done < 0 ? kNotAllowed : kChanged;
 }
 
-// All of them or none.
-int create_instances(const Call& call, const Lwm2mPathNode& tree, std::vector<int>* made) {
-    const int object = call.path.object;
-    for (const Lwm2mPathNode& node : children(tree)) {
-        int instance = -1;
-        int result = write_instance_node(call.context, object, node, &instance);
-        if (instance >= 0) made->push_back(instance);
-        if (result == kChanged && object == kAccessControlObject &&
-            !Lwm2mACL_MayAddRecord(call.context, call.short_server_id, instance)) {
-            result = kUnauthorized;
-        }
-        if (result == kChanged) continue;
-        for (const int id : *made) {
-            Lwm2mCore_Delete(call.context, kInternal, object, id, -1, -1, true);
-        }
-        return result;
-    }
-    return kCreated;
-}
-
 void forget_rights(Lwm2mCoreContext* context, int object, int instance) {
     const int record = Lwm2mACL_FindInstance(context, object, instance);
     if (Lwm2mACL_RemoveInstance(context, object, instance) == kDeleted) {
@@ -116,25 +96,34 @@ void forget_rights(Lwm2mCoreContext* context, int object, int instance) {
     }
 }
 
-// The rights go to their file first: no instance comes back from a restart without them.
-bool is_kept(const Call& call, int instance) {
+bool give_rights(const Call& call, int instance) {
     const int object = call.path.object;
-    if (call.requester == kManagementServer) {
-        // A power cut may have left those of another server's instance.
-        const int owner =
-            Lwm2mACL_OwnerOf(call.context, Lwm2mACL_FindInstance(call.context, object, instance));
-        if (owner >= 0 && owner != call.short_server_id && owner != kNoId) {
-            forget_rights(call.context, object, instance);
-        }
-        const int record = Lwm2mACL_CreateInstance(call.context, object, instance, kInstanceRights,
-                                                   call.short_server_id);
-        // Without room for its rights nobody could use or delete it, unless there is one server.
-        if (record < 0 ? call.check_access(kMayDelete, instance) != kOk
-                       : !Lwm2mCore_PersistInstance(call.context, kAccessControlObject, record)) {
-            return false;
-        }
+    if (call.requester != kManagementServer) return true;
+    // A power cut may have left those of another server's instance.
+    const int owner =
+        Lwm2mACL_OwnerOf(call.context, Lwm2mACL_FindInstance(call.context, object, instance));
+    if (owner >= 0 && owner != call.short_server_id && owner != kNoId) {
+        forget_rights(call.context, object, instance);
     }
-    return Lwm2mCore_PersistInstance(call.context, object, instance);
+    const int record = Lwm2mACL_CreateInstance(call.context, object, instance, kInstanceRights,
+                                               call.short_server_id);
+    // Without room for its rights nobody could use or delete it, unless there is one server.
+    return record < 0 ? call.check_access(kMayDelete, instance) == kOk
+                      : Lwm2mCore_PersistInstance(call.context, kAccessControlObject, record);
+}
+
+// The rights go to their file first: an instance comes back from a restart as soon as it has custom
+// values. An access record has its own owner.
+int create_instance(const Call& call, const Lwm2mPathNode& node, int instance) {
+    const int object = call.path.object;
+    const bool is_record = object == kAccessControlObject;
+    if (!is_record && !give_rights(call, instance)) return kInternalError;
+    const int result = write_instance_node(call.context, object, node, &instance);
+    if (result != kChanged) return result;
+    if (is_record && !Lwm2mACL_MayAddRecord(call.context, call.short_server_id, instance)) {
+        return kUnauthorized;
+    }
+    return Lwm2mCore_PersistInstance(call.context, object, instance) ? kCreated : kInternalError;
 }
 
 int create(const Call& call, const Lwm2mPathNode& tree) {
@@ -149,16 +138,17 @@ int create(const Call& call, const Lwm2mPathNode& tree) {
     int result = call.check_access(kMayCreate, first);
     if (result == kOk) result = check_object_node(context, call.requester, tree, true);
     if (result != kOk) return result;
-    std::vector<int> made;
-    result = create_instances(call, tree, &made);
-    if (result != kCreated) return result;
 
-    if (!std::ranges::all_of(made, [&](int instance) { return is_kept(call, instance); })) {
+    std::vector<int> made;  // all of them or none
+    for (const Lwm2mPathNode& node : children(tree)) {
+        made.push_back(node.id >= 0 ? node.id : Lwm2mCore_FreeInstanceId(context, object, 0));
+        result = create_instance(call, node, made.back());
+        if (result == kCreated) continue;
         for (const int instance : made) {
             Lwm2mCore_Delete(context, kInternal, object, instance, -1, -1, true);
             Lwm2mCore_AfterDeleting(context, object, instance);
         }
-        return kInternalError;
+        return result;
     }
     call.answer_with(text_of("/%d/%d", object, made.front()));
     Lwm2mServer_RequestUpdate(context, kNoServer, kUpdateObjects);
