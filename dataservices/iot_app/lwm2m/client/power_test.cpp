@@ -879,6 +879,30 @@ TEST(PowerSaving, AStartWithoutANetworkIsNotTheLastForHalfADay) {
     EXPECT_EQ(live("", notifies), hw::kResetStatus);
 }
 
+// The application looks at its sensor, and is done before there is a network.
+TEST(PowerSaving, ItHasItsTurnBesideAnApplicationThatStartsEveryTenMinutes) {
+    const testing_flash::Folder folder;
+    Manager server;
+    const auto live = [&](const char* steps, const std::function<void()>& body) {
+        return live_once(folder, steps, [&] {
+            begin_application(5, 600);
+            body();
+        });
+    };
+    const auto hears_nobody = [] {
+        start(thrifty());
+        sleep_s(300);
+    };
+    EXPECT_EQ(live("net none", hears_nobody), hw::kResetStatus);
+    const auto registers = [&] {
+        lwm2m_client_start();
+        std::quick_exit(server.next(300).starts_with("POST /rd?") ? 0 : 1);
+    };
+    constexpr char kSlow[] = "net none\nat 30 net home";
+    EXPECT_EQ(live(kSlow, registers), hw::kResetStatus);
+    EXPECT_EQ(live(kSlow, registers), folder.kPoweredOff);
+}
+
 TEST(PowerSaving, WithoutANetworkTheOthersChooseTheMomentTheMoreTheLongerThatLasts) {
     testing_client::run([] {
         start_daemon("set psm 1\nnet none");

@@ -89,15 +89,17 @@ void rest_without_network(lwm2m_context* context) {
         return;
     }
     LWM2M_LOG(HIGH, "There is no network that the client may use");
-    if (client.away_since == 0) client.away_since = now;
-    const std::uint32_t away_s = now - client.away_since;
-    psm.turn = std::max(kShortestRestSeconds, std::max(client.next_turn, now) - now);
-    psm.start = psm.turn;
-    if (now >= client.next_turn) {
+    if (now < client.next_turn) {
+        // Started for others, who may always be done before there is a network.
+        psm.start = psm.end = client.next_turn - now;
+    } else {
+        if (client.away_since == 0) client.away_since = now;
+        const std::uint32_t away_s = now - client.away_since;
         psm.start =
             std::clamp(std::min(left_s, away_s) / 2, kShortestRestSeconds, kLongestPauseSeconds);
+        psm.end = std::max(std::min(left_s, away_s + kLongestPauseSeconds), psm.start);
     }
-    psm.end = std::max(std::min(left_s, away_s + kLongestPauseSeconds), psm.start);
+    psm.turn = psm.start;
     psm.needs_modem = true;
     lwm2m_psm_vote(context);
 }
