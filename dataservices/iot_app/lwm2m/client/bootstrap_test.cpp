@@ -303,16 +303,25 @@ TEST(Bootstrap, AServerThatStaysHearsOfItsNewLifetime) {
     let_applications_ask_for_bootstraps();
     run([] {
         Manager bootstrap, server;
-        start({.lifetime = 1000, .documents = bootstrap_server(bootstrap.uri(), 1)});
+        start({.lifetime = 500, .documents = bootstrap_server(bootstrap.uri(), 1)});
         ASSERT_EQ(bootstrap.next(30), kRequest);
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
         EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
-        put(lwm2m_client::kRebootstrapFile, "");
-        lwm2m_client::raise(LWM2M_RESTART_IND);
-        ASSERT_EQ(bootstrap.next(30), kRequest);
+        const auto begin_another = [&] {
+            put(lwm2m_client::kRebootstrapFile, "");
+            lwm2m_client::raise(LWM2M_RESTART_IND);
+            ASSERT_EQ(bootstrap.next(30), kRequest);
+        };
+        begin_another();
         EXPECT_EQ(bootstrap.ask("put /1/0/1 0 86400"), "2.04");
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
         EXPECT_EQ(server.next(30), "POST /rd/5a?lt=86400");
+        EXPECT_EQ(server.next(30), "POST /rd/5a");
+        begin_another();
+        EXPECT_EQ(bootstrap.ask("delete /1"), "2.02");
+        EXPECT_EQ(bootstrap.ask("put /1/0 11542 0x" + kServer), "2.04");
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_EQ(server.next(30), "POST /rd/5a?lt=1000&b=U");
         EXPECT_EQ(server.next(30), "POST /rd/5a");
     });
 }

@@ -202,18 +202,23 @@ bool may_ask_at_once(std::uint32_t now) {
     return vain.count < kMostVainBootstraps;
 }
 
-// A record that is older than the bootstrap learns what was written over its instances.
+// A record that is older than the bootstrap learns what was written over its instances, or in their
+// place, and its server hears what is new of it.
 void follow_instances(lwm2m_context* context) {
     lwm2m_object* const security = lwm2m_idlist_find(context->objects, kSecurityObject);
     lwm2m_object* const servers = lwm2m_idlist_find(context->objects, kServerObject);
     for (lwm2m_server& server : each(context->servers)) {
         const auto* const account = security->find<security_instance>(server.security_instance_id);
         const lwm2m_instance* const instance = prv_findServerInstance(servers, server.id);
+        const std::uint32_t old_lifetime = server.lifetime;
+        const std::uint8_t old_binding = server.binding;
         if (account == nullptr || account->short_id != server.id || instance == nullptr ||
             prv_getMandatoryInfo(servers, instance->id, &server) != 0 ||
             prv_getDefMinMaxPeriod(servers, instance->id, &server) != 0) {
             server.is_tagged = true;
         }
+        if (server.lifetime != old_lifetime) server.changes |= kLifetimeChanged | kUpdateNeeded;
+        if (server.binding != old_binding) server.changes |= kBindingChanged | kUpdateNeeded;
     }
     lwm2m_client_data.pending_changes = 0;
     lwm2m_client_data.pending_short_id = 0;
