@@ -116,19 +116,34 @@ void tell_bootstrapped() {
     if (!was_on) brant_lwm2m_urc_set_forced(false);
 }
 
-// With their values, but for those that are there by now.
+void load_rights_in_use(Lwm2mCoreContext* context) {
+    const char* directory = context->working_dir;
+    const TreeKind tree = Lwm2mCore_CheckWorkingDir(directory);
+    const auto list = tree != kNoTree ? read_object_list(directory, tree) : std::nullopt;
+    if (!list) return;
+    for (const Path& instance : *list) {
+        if (instance.object != kAccessControlObject) continue;
+        const std::string file = path_in(directory, tree, file_name_of(instance));
+        Lwm2mCore_LoadObjectsFromFile(context, file.c_str(), nullptr);
+    }
+}
+
+// With their values, but for those that are there by now. What is deleted afterwards stays away.
 void bring_back_what_stays(Lwm2mCoreContext* context) {
     const TreeKind tree = Lwm2mCore_CheckWorkingDir(context->working_dir);
-    for (const Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
+    for (Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
         const auto [object, instance, none] = entry.path;
         if (!outlives_delete(context, entry.path)) continue;
         if (tree != kNoTree) {
             const std::string file = path_in(context->working_dir, tree, file_name_of(entry.path));
             Lwm2mCore_LoadObjectsFromFile(context, file.c_str(), nullptr);
         }
-        if (Lwm2mCore_InstanceExists(context, object, instance)) continue;
-        MGMTData_CallInitFunction(context->client, brant_lwm2m_get_init_fn(nullptr, object), object,
-                                  instance);
+        if (!Lwm2mCore_InstanceExists(context, object, instance)) {
+            MGMTData_CallInitFunction(context->client, brant_lwm2m_get_init_fn(nullptr, object),
+                                      object, instance);
+        }
+        ListHead_Remove(&entry);
+        m2mb_os_free(&entry);
     }
 }
 
@@ -137,7 +152,10 @@ void save_bootstrap(Lwm2mCoreContext* context) {
     Lwm2mCore_WriteToFileEnable(context, false);
     if (!Lwm2mCore_hasObjectBootstrappedFromServer(context, kAccessControlObject)) {
         AGENT_TRACE(LOG, "##### ACL adding ##### %s", context->working_dir);
-        Lwm2mCore_LoadBootstrapObjects(context, context->working_dir, kAccessControlObject);
+        // A full flash has no room for that tree.
+        if (!Lwm2mCore_LoadBootstrapObjects(context, context->working_dir, kAccessControlObject)) {
+            load_rights_in_use(context);
+        }
     }
     context->has_unsaved_accounts =
         !keep_copy(context->working_dir) || !Lwm2mCore_saveBootstrappedValuesFromMemory(context);
@@ -354,7 +372,7 @@ bool Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context) {
 void Lwm2mCore_GiveUpBootstrap(Lwm2mCoreContext* context) {
     const bool writes_to_file = std::exchange(context->writes_to_file, false);
     if (Lwm2mCore_GetObjectNumInstances(context, kAccessControlObject) == 0) {
-        Lwm2mCore_LoadBootstrapObjects(context, context->working_dir, kAccessControlObject);
+        load_rights_in_use(context);
     }
     bring_back_what_stays(context);
     context->writes_to_file = writes_to_file;

@@ -247,6 +247,12 @@ TEST_P(BootstrapEnd, BringsAnObjectBackThatItHasCleared) {
         end_bootstrap(agent);
         EXPECT_EQ("205 0", agent.get("/9000/2/1"));
         EXPECT_EQ("(none)", agent.file("BST/9000_2"));
+
+        EXPECT_EQ("202", agent.remove("/9000/2"));
+        begin_bootstrap(agent);
+        give_server(agent, 1, 7);
+        finish_bootstrap(agent);
+        EXPECT_EQ("404", agent.get("/9000/2/1")) << "the server has deleted it";
     });
 }
 
@@ -261,6 +267,42 @@ TEST_P(BootstrapEnd, BringsTheFactorysRightsBackWhereItHasGivenNone) {
         give_server(agent, 1, 7);
         end_bootstrap(agent);
         EXPECT_EQ("205 7", agent.get("/2/4/3"));
+    });
+}
+
+TEST_P(BootstrapEnd, BringsTheFactorysRightsBackWithoutRoomForItsTree) {
+    run([] {
+        put_settings(kAgentAtt);
+        put_bootstrap_account(kAgentAtt);
+        put_default(kAgentAtt, "2_4", "0_0=3\r\n1_0=0\r\n3_0=7\r\n");
+        put(directory_of(kAgentAtt) + "BST.tmp", "");  // fails the tree as a full flash does
+        Agent agent;
+        begin_bootstrap(agent);
+        give_server(agent, 1, 7);
+        end_bootstrap(agent);
+        EXPECT_EQ("(none)", agent.file("BST/object_list"));
+        EXPECT_EQ("205 7", agent.get("/2/4/3"));
+    });
+}
+
+TEST(Persistence, AnUnfinishedBootstrapLeavesAServerTheInstancesThatItHasMade) {
+    run([] {
+        put_settings(kAgentAtt);
+        put_bootstrap_account(kAgentAtt);
+        Agent agent(kWithObjects);
+        begin_bootstrap(agent);
+        give_server(agent, 1, 7);
+        finish_bootstrap(agent);
+        agent.count_as_registered();
+        EXPECT_EQ("201 /9000/0", agent.post("/9000", tlv_resource(kName, "a")));
+        EXPECT_EQ("205 7", agent.get("/2/1/3"));
+
+        begin_bootstrap(agent);
+        give_server(agent, 1, 7);
+        Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapFailed);
+        agent.count_as_registered();
+        agent.port = kServerPort;
+        EXPECT_EQ("205 7", agent.get("/2/1/3"));
     });
 }
 
