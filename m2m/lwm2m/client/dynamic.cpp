@@ -259,6 +259,7 @@ int Brant_DynamicObject_CreateInstance(TarnStaticClient* client, int object, int
     if (record >= 0 && Lwm2mCore_PersistInstance(core, kAccessControlObject, record) &&
         make_instance(client, object, instance) &&
         Lwm2mCore_PersistInstance(core, object, instance)) {
+        Lwm2mServer_RequestUpdate(core, kNoServer, kUpdateObjects);
         return 0;
     }
     AGENT_TRACE(ERROR, "Create Instance /%d/%d failed.", object, instance);

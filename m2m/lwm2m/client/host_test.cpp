@@ -351,6 +351,17 @@ TEST(Dynamic, TheHostLeavesRoomForTheRightsOfServers) {
     });
 }
 
+// A bootstrap gives them, or a power cut has left them.
+TEST(Dynamic, ServersHearOfAnInstanceAlsoWhereItsRightsHaveComeFirst) {
+    with_instance([](Agent& agent) {
+        Lwm2mACL_CreateInstance(agent.core(), 3303, 1, kInstanceRights, 101);
+        Server* server = Lwm2mServer_Find(agent.core(), 101);
+        server->update_content = 0;
+        ASSERT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 1));
+        EXPECT_EQ(kUpdateObjects, server->update_content);
+    });
+}
+
 TEST(Dynamic, ServersLeaveTheFirmwareItsMemory) {
     with_instance([](Agent& agent) {
         const std::string instance = tlv_instance(1, tlv_resource(1, 7));
