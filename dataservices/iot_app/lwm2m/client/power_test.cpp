@@ -788,6 +788,21 @@ TEST(PowerSaving, AServerMaySpeakAlsoWhereEachDataCallEndsSoon) {
     });
 }
 
+TEST(PowerSaving, DataCallsOfMinutesAreANetworkAlsoWhileTheNextOneIsSlow) {
+    const auto loses_calls = [](Manager& server) {
+        for (int call = 0; call < 3; ++call) {
+            sleep_s(240);
+            script("late wds 0x20 8000\ncall drop 0 36");
+            sleep_s(7);
+            EXPECT_FALSE(vote_in_force().has_voted) << call;
+            EXPECT_TRUE(server.next(60).starts_with("POST /rd?"));
+        }
+        sleep_s(20);
+        EXPECT_GT(vote_in_force().start, 70'000);
+    };
+    run_voting(loses_calls, 86400, "ACK_TIMEOUT=300;");
+}
+
 TEST(PowerSaving, ItBeginsAnewBeforeTheModuleSleeps) {
     const testing_flash::Folder folder;
     Manager server;

@@ -91,7 +91,10 @@ bool retry(const Leg& leg, int more_turns) {
     const std::uint32_t now = lwm2m_gettime();
     if (short_calls.since == 0 || now >= later(short_calls.connected, lasting_call_seconds()))
         short_calls.since = now;
-    const WithoutNetwork waiting(short_calls.since);  // also between the attempts
+    note_short_calls(short_calls.since);
+    // Over a call that has lasted for a minute, the client can vote for the right moment.
+    const bool had_time = now >= later(short_calls.connected, kDssLastingSeconds);
+    const WithoutNetwork waiting(had_time ? now : short_calls.since);  // also between the attempts
     for (;;) {
         switch (leg.await()) {
             case Leg::Outcome::kConnected:

@@ -460,15 +460,18 @@ std::uint32_t lasting_call_seconds() {
     return later(cfg_info.ack_timeout, kTalkSeconds);
 }
 
-WithoutNetwork::WithoutNetwork(std::uint32_t since) {
+void note_short_calls(std::uint32_t since) {
     constexpr std::uint32_t kPatienceSeconds = 300;
-    auto& client = lwm2m_client_data;
-    if (client.without_network_since != 0) return;
-    client.without_network_since = since;
     const std::uint32_t now = lwm2m_gettime();
     if (now < later(since, kPatienceSeconds)) return;
-    // Where calls end soon, the next one is lost before that.
-    client.unsteady_until = later(later(now, lasting_call_seconds()), lasting_call_seconds());
+    // The next one is lost before that.
+    lwm2m_client_data.unsteady_until =
+        later(later(now, lasting_call_seconds()), lasting_call_seconds());
+}
+
+WithoutNetwork::WithoutNetwork(std::uint32_t since) {
+    if (lwm2m_client_data.without_network_since == 0)
+        lwm2m_client_data.without_network_since = since;
 }
 
 WithoutNetwork::~WithoutNetwork() { note_network(context()); }
