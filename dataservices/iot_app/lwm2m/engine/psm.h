@@ -5,8 +5,8 @@
 // While the client waits for a network that it may use, nothing of that can be done. It then stays
 // awake for `ACK_TIMEOUT`, and votes for a window in which the others choose the moment. That
 // begins within the hour, and is the longer the longer the network is away, but ends in time for
-// the next update. Before its turn it votes for that at once, and when the module roams at once,
-// too.
+// the next update. Before its turn the client does not wait, and votes for that turn; nor does it
+// wait when the module roams.
 //
 // The calls answer 0; -1; -2 without a PSM context; -3 without memory; -7 for an unknown node.
 #pragma once
