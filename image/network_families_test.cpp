@@ -53,7 +53,6 @@ TEST_F(NetworkFamilies, TheSampleFetchesAPageFromAServerThatItTrusts) {
     EXPECT_EQ(fetch("web.test", stranger), "#FETCH: failed at handshake");
     EXPECT_EQ(fetch("web.test", web), "#FETCH: 200," + std::to_string(page.size()));
     EXPECT_TRUE(module->file("mod/page") == page);
-    EXPECT_NE(module->ask("AT+CGDCONT?").find(R"(1,"IPV4V6",)"), std::string::npos);
 }
 
 TEST_F(NetworkFamilies, TwoHandlesShareAContext) {

@@ -113,25 +113,19 @@ bool transfer(M2MB_SSL_CONNECTION connection, Job& job) {
 
 // ---- The steps. Those that answer a text give the name of the one that has failed, or null.
 
-// A context is up with its first family. Its IPv4 address may come a moment later.
-bool has_address() {
-    std::uint32_t own;
-    for (int tries = 0; tries < 20; ++tries) {
-        if (m2mb_pdp_get_my_ip(pdp, kCid, M2MB_PDP_IPV4, &own) == m2mb::kDone) return true;
-        m2mb_os_taskSleep(10);
-    }
-    return false;
+bool is_up() {
+    std::uint8_t is_active = 0;
+    return m2mb_pdp_get_status(pdp, kCid, &is_active) == m2mb::kDone && is_active;
 }
 
 bool bring_up() {
     while (m2mb_os_sem_get(context_events, M2MB_OS_NO_WAIT) == M2MB_OS_SUCCESS) continue;
-    // Also when it is up: it would go down with the module that has activated it. The IP type stays
-    // in the profile, and others may need IPv6.
-    if (m2mb_pdp_activate(pdp, kCid, nullptr, nullptr, nullptr, M2MB_PDP_IPV4V6) != m2mb::kDone) {
+    // Also when it is up: it would go down with the module that has activated it.
+    if (m2mb_pdp_activate(pdp, kCid, nullptr, nullptr, nullptr, M2MB_PDP_IPV4) != m2mb::kDone) {
         return false;
     }
     m2mb_os_sem_get(context_events, kWaitSeconds * 100);
-    return has_address();
+    return is_up();
 }
 
 bool resolve(const Job& job, M2MB_SOCKADDR_IN_T& server) {

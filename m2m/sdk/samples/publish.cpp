@@ -63,25 +63,19 @@ void on_acknowledgement(mqtt_client*, int packet_type, int, std::uint32_t) {
 
 // ---- The steps
 
-// A context is up with its first family. Its IPv4 address may come a moment later.
-bool has_address() {
-    std::uint32_t own;
-    for (int tries = 0; tries < 20; ++tries) {
-        if (m2mb_pdp_get_my_ip(pdp, kCid, M2MB_PDP_IPV4, &own) == m2mb::kDone) return true;
-        m2mb_os_taskSleep(10);
-    }
-    return false;
+bool is_up() {
+    std::uint8_t is_active = 0;
+    return m2mb_pdp_get_status(pdp, kCid, &is_active) == m2mb::kDone && is_active;
 }
 
 bool bring_up() {
     forget(context_events);
-    // Also when it is up: it would go down with the module that has activated it. The IP type stays
-    // in the profile, and others may need IPv6.
-    if (m2mb_pdp_activate(pdp, kCid, nullptr, nullptr, nullptr, M2MB_PDP_IPV4V6) != m2mb::kDone) {
+    // Also when it is up: it would go down with the module that has activated it.
+    if (m2mb_pdp_activate(pdp, kCid, nullptr, nullptr, nullptr, M2MB_PDP_IPV4) != m2mb::kDone) {
         return false;
     }
     await(context_events);
-    return has_address();
+    return is_up();
 }
 
 bool resolve(const Job& job, mqtt_address& broker) {

@@ -46,7 +46,7 @@ bool call(char** parameters, Line&) {
     std::uint32_t number;
     if (!read_number(parameters[0], number) || number > UINT8_MAX) return false;
     cid = number;
-    return m2mb_pdp_activate(pdp, cid, nullptr, nullptr, nullptr, M2MB_PDP_IPV4V6) == m2mb::kDone;
+    return m2mb_pdp_activate(pdp, cid, nullptr, nullptr, nullptr, M2MB_PDP_IPV4) == m2mb::kDone;
 }
 
 bool fetch_over_http(char** parameters, Line&) {
