@@ -790,11 +790,11 @@ TEST(PowerSaving, AServerMaySpeakAlsoWhereEachDataCallEndsSoon) {
 
 TEST(PowerSaving, DataCallsOfMinutesAreANetworkAlsoWhileTheNextOneIsSlow) {
     const auto loses_calls = [](Manager& server) {
-        for (int call = 0; call < 3; ++call) {
-            sleep_s(240);
+        for (const int call_s : {240, 240, 240, 5}) {
+            sleep_s(call_s);
             script("late wds 0x20 8000\ncall drop 0 36");
             sleep_s(7);
-            EXPECT_FALSE(vote_in_force().has_voted) << call;
+            EXPECT_FALSE(vote_in_force().has_voted) << call_s;
             EXPECT_TRUE(server.next(60).starts_with("POST /rd?"));
         }
         sleep_s(20);

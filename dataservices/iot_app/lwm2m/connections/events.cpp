@@ -57,11 +57,12 @@ constexpr Line kOnlyExhausted{
     "Shutting down LwM2M client as maximum re-tries reached in bringing-up Primary IPv4/NONIP (%d) "
     "for SSID[%d]\n"};
 
-// A call that the network ends soon does not end the wait for one: else the module would never
-// sleep where each is ended at once. The first loss, and when a call came last; 0: not yet.
+// When a call came last, and the first loss since each one has ended before the client was quiet,
+// or within a minute. Such short ones do not end the wait for a network: else the module would
+// never sleep where each is ended at once. 0: not yet.
 struct {
-    std::uint32_t since = 0, connected = 0;
-} short_calls;
+    std::uint32_t connected = 0, unquiet_since = 0, short_since = 0;
+} losses;
 
 // These two are false when no family is left. The network may offer one again whose retries are
 // used up, so the families take turns, and the first has a second one.
@@ -89,16 +90,16 @@ bool retry(const Leg& leg, int more_turns) {
     leg.attempt();
     if (!leg.is_primary() || leg.is_spare()) return true;
     const std::uint32_t now = lwm2m_gettime();
-    if (short_calls.since == 0 || now >= later(short_calls.connected, lasting_call_seconds()))
-        short_calls.since = now;
-    note_short_calls(short_calls.since);
-    // Over a call that has lasted for a minute, the client can vote for the right moment.
-    const bool had_time = now >= later(short_calls.connected, kDssLastingSeconds);
-    const WithoutNetwork waiting(had_time ? now : short_calls.since);  // also between the attempts
+    const auto note = [=](std::uint32_t& since, std::uint32_t lasting_s) {
+        if (since == 0 || now >= later(losses.connected, lasting_s)) since = now;
+        return since;
+    };
+    note_short_calls(note(losses.unquiet_since, lasting_call_seconds()));
+    const WithoutNetwork waiting(note(losses.short_since, kDssLastingSeconds));
     for (;;) {
         switch (leg.await()) {
             case Leg::Outcome::kConnected:
-                short_calls.connected = lwm2m_gettime();
+                losses.connected = lwm2m_gettime();
                 leg.revive_other();
                 return log(leg, kRetryConnected), true;
             case Leg::Outcome::kExhausted:
