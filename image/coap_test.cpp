@@ -77,6 +77,17 @@ TEST_F(Coap, AModuleAsksWaitsAndObserves) {
     EXPECT_TRUE(pool_has(full));
 }
 
+TEST_F(Coap, AModuleAsksAgainWhenTheNetworkHasEndedItsCall) {
+    const Server server(testing_coap::server("coap-server-notls"));
+    const std::string steps = folder.path / "steps";
+    start("follow " + steps);
+    ASSERT_EQ(open(server.port()), "0");
+    write_file(steps, "call drop 0 36\n");
+    ASSERT_TRUE(module->logs("call drop"));
+    EXPECT_EQ(open(server.port()), "0");
+    EXPECT_EQ(request(R"(1,"/async","1","",0)"), R"(2.05,"","done")");
+}
+
 TEST_F(Coap, AModuleRegistersWithAKeyAndWithACertificate) {
     const Party root = make({.name = "root", .is_authority = true});
     const Party own = make({.name = "device"}, &root), other = make({.name = "server"}, &root);

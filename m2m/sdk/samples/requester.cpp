@@ -19,6 +19,7 @@
 #include "m2m/sdk/library/module.h"
 #include "m2m/sdk/library/region.h"
 #include "m2m/sdk/samples/commands.h"
+#include "m2m/sdk/samples/data_call.h"
 
 TRACE_SOURCE("requester", TC_M2M_USER);
 
@@ -76,31 +77,25 @@ std::uint8_t on_message(coap_session_id id, coap_message* message, void*) {
 
 // ---- Commands
 
-// A start fails as long as the modem has no network.
-dss_handle start_call(dss_parameter parameter, std::int32_t number) {
-    constexpr int kPauseMs = 200, kMostTries = 100;
+dss_handle make_call(bool is_ip) {
+    constexpr dss_value kIpv4{nullptr, kDssIpv4}, kNonIp{nullptr, kDssNonIpTechnology};
     const dss_callback ignore = [](dss_handle, void*, dss_event, dss_payload*) {};
-    const dss_value value{nullptr, number};
     dss_handle call;
     if (dxi_DSS_Get_Data_Srvc_Hndl(ignore, nullptr, &call) != 0) return 0;
-    dxi_DSS_Set_Data_Call_Param(call, parameter, &value);
-    if (parameter == kDssExtendedTechnology) dxi_DSS_Set_Data_Call_Param(call, kDssApn, &kNonIpApn);
-    for (std::uint32_t tries = 0, mtu; tries < kMostTries; ++tries) {
-        if (dxi_DSS_Get_Link_Mtu(call, &mtu) == 0) return call;
-        dxi_DSS_Start_Data_Call(call);
-        dxi_select(nullptr, nullptr, nullptr, kPauseMs);
+    if (is_ip) {
+        dxi_DSS_Set_Data_Call_Param(call, kDssIpVersion, &kIpv4);
+    } else {
+        dxi_DSS_Set_Data_Call_Param(call, kDssExtendedTechnology, &kNonIp);
+        dxi_DSS_Set_Data_Call_Param(call, kDssApn, &kNonIpApn);
     }
-    dxi_DSS_Rel_Data_Srvc_Hndl(call);
-    return 0;
+    return call;
 }
 
 dss_handle call_for(std::uint16_t family) {
-    if (family == sock::kNonIp) {
-        if (non_ip_call == 0) non_ip_call = start_call(kDssExtendedTechnology, kDssNonIpTechnology);
-        return non_ip_call;
-    }
-    if (ip_call == 0) ip_call = start_call(kDssIpVersion, kDssIpv4);
-    return ip_call;
+    const bool is_ip = family != sock::kNonIp;
+    dss_handle& call = is_ip ? ip_call : non_ip_call;
+    if (call == 0) call = make_call(is_ip);
+    return call != 0 && sample::bring_up(call) ? call : 0;
 }
 
 bool tell(Line& answer, int result) {

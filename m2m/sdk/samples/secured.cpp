@@ -1,13 +1,15 @@
-// An application that makes one TLS or DTLS connection, a call for each command. It brings a data
-// call up at its start. Every command answers `#TLS: RESULT`.
+// An application that makes one TLS or DTLS connection, a call for each command. Every command
+// answers `#TLS: RESULT`.
 //
 //     AT#TLSSTORE=TYPE,"name","/file"[,"/key"]    converts and stores a credential
 //     AT#TLSNEW=ROLE                              a new object in the place of the old one
 //     AT#TLSLOAD=TYPE,"name"
 //     AT#TLSOPEN=PROTOCOL,"10.0.2.2",PORT         without an address it waits for a client there
-//     AT#TLSSET=VERSION,FRAGMENT,UNASKED,"name",TIME,ALERT      the configuration; 0 keeps a
-//     default AT#TLSOPTION=OPTION,VALUE AT#TLSSHAKE AT#TLSWRITE="text"[,TIMES] without TIMES, once
-//     and with a line end AT#TLSREAD=MOST                             answers BYTES,HASH,ERROR
+//     AT#TLSSET=VERSION,FRAGMENT,UNASKED,"name",TIME,ALERT    0 keeps a default
+//     AT#TLSOPTION=OPTION,VALUE
+//     AT#TLSSHAKE
+//     AT#TLSWRITE="text"[,TIMES]                  without TIMES, once and with a line end
+//     AT#TLSREAD=MOST                             answers BYTES,HASH,ERROR
 //     AT#TLSCLOSE
 #include <algorithm>
 #include <cstring>
@@ -22,6 +24,7 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/sdk/library/format.h"
 #include "m2m/sdk/library/module.h"
+#include "m2m/sdk/samples/data_call.h"
 
 TRACE_SOURCE("secured", TC_M2M_USER);
 
@@ -34,6 +37,7 @@ struct Parameter {
 };
 using Parameters = Parameter[6];
 
+dss_handle call;
 std::uint32_t role;
 ssl_obj_hndl object;
 ssl_con_hndl connection;
@@ -99,6 +103,7 @@ int accept_one(const dxi_sockaddr_in& own) {
 
 int open(const Parameters& given) {
     close(given);
+    if (!sample::bring_up(call)) return ssl::kFailed;
     const std::uint8_t protocol = given[0].number;
     dxi_sockaddr_in address{.port = sock::swap16(given[2].number)};
     if (given[1].text[0] == '\0') {
@@ -227,21 +232,13 @@ void register_commands() {
 
 }  // namespace
 
-// The commands are there once the call is up. A start fails as long as the modem has no network.
 void module_main() {
-    constexpr int kPauseMs = 200;
-    dss_handle call;
     const dss_value ipv4{nullptr, kDssIpv4};
     const dss_callback ignore = [](dss_handle, void*, dss_event, dss_payload*) {};
     if (dxi_DSS_Get_Data_Srvc_Hndl(ignore, nullptr, &call) != 0 ||
         dxi_DSS_Set_Data_Call_Param(call, kDssIpVersion, &ipv4) != 0) {
         TRACE(ERROR, "no data call");
         return;
-    }
-    for (std::uint32_t addresses = 0;
-         dxi_DSS_Get_IP_Addr_Count(call, &addresses) != 0 || addresses == 0;) {
-        dxi_DSS_Start_Data_Call(call);
-        dxi_select(nullptr, nullptr, nullptr, kPauseMs);
     }
     register_commands();
 }
