@@ -1,24 +1,29 @@
 // What a customer's module begins with. Its program is `module_main`, which runs after the
 // initialisers of static objects; when it returns, the module's other tasks and callbacks go on.
 //
-// It may call what the headers of `m2m/m2mb` declare for os, fs, atp, ati, trace, uart, rtc, power,
-// backup, appmng, info, gpio, spi and i2c, except what starts or joins these parts in the firmware:
+// It may call what these headers declare, except what starts or joins their parts in the firmware:
 // that does not link.
-// The network's calls are those of start/dxi_net.h, socket/dxi_socket.h and dns/dxi_dns.h in
-// dataservices/netservice, and of region.h here.
-// The module API has the network in net, pdp, socket, ssl and ipraw: see docs/network-families.md.
-// Data calls and device information are in dataservices/iot_app: dss/dss.h and
-// device_info/device_info.h.
-// Positions are in dataservices/location/dxi/dxi_location.h and m2m/m2mb/gnss/gnss.h.
-// AT commands that the modem hands over are in dataservices/netmgr/atfwd/atfwd.h.
-// TLS and DTLS are in dataservices/netservice/ssl/requests/dxi_ssl.h.
-// HTTP and MQTT are in httpc/dxi_httpc.h and mqtt/dxi_mqtt.h of dataservices/netservice.
-// Cryptography and secure storage are in crypto and secure_ms: see docs/cryptography.md.
-// Objects of the secure world are reached by the calls of core/securemsm/trix/requests.h.
-// Pins, sensors, timers and clocks have the headers that docs/devices.md lists.
-// The platform's files and buses are in core/storage/dxi_fs/dxi_fs.h, core/buses/uart/dxi_uart.h
-// and core/buses/spi/dxi_spi.h, as far as these name requests for them. Of the C library there are
-// the functions of memory.cpp; format.h makes texts.
+//
+//     m2m/m2mb/NAME/NAME.h     the module API: appmng, ati, atp, backup, crypto, fs, gnss, gpio,
+//                              i2c, info, ipraw, net, os, pdp, power, rtc, secure_ms, sim, sms,
+//                              socket, spi, ssl, trace, uart, usb; and os/hw_tmr.h
+//     m2m/fota/api             updates: fota.h
+//     m2m/lwm2m/api            the LwM2M agent: api.h
+//     dataservices/iot_app     data calls: dss/dss.h; device_info/device_info.h;
+//                              CoAP: coap/dxi_coap.h; power saving: psm/client/dxi_psm.h;
+//                              the platform's LwM2M client: lwm2m/service/dxi_lwm2m.h
+//     dataservices/netservice  start/dxi_net.h, socket/dxi_socket.h, dns/dxi_dns.h,
+//                              httpc/dxi_httpc.h, mqtt/dxi_mqtt.h, ssl/requests/dxi_ssl.h
+//     dataservices/location    positions: dxi/dxi_location.h
+//     dataservices/netmgr      AT commands that the modem hands over: atfwd/atfwd.h
+//     core                     pins, sensors, timers and clocks: see docs/devices.md;
+//                              a USB channel: wiredconnectivity/hsusb/dxi/dxi_usb.h;
+//                              as far as they name requests for them, storage/dxi_fs/dxi_fs.h,
+//                              buses/uart/dxi_uart.h and buses/spi/dxi_spi.h
+//     m2m/sdk/library          format.h, which makes texts; region.h; the secure world's objects:
+//                              secure_objects.h
+//
+// Of the C library there are the functions of memory.cpp.
 #pragma once
 
 #include <cstdint>

@@ -34,10 +34,13 @@
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/sdk/library/format.h"
 #include "m2m/sdk/library/module.h"
+#include "m2m/sdk/samples/commands.h"
 
 TRACE_SOURCE("online", TC_M2M_USER);
 
 namespace {
+
+using sample::read_number, sample::read_text;
 
 // ---- Parameters
 
@@ -47,29 +50,11 @@ struct Address {
     ip6_addr ipv6;
 };
 
-template <std::size_t Size>
-bool read_text(const char* parameter, char (&text)[Size]) {
-    const std::size_t length = std::strlen(parameter);
-    if (length < 2 || length > Size + 1) return false;
-    if (parameter[0] != '"' || parameter[length - 1] != '"') return false;
-    std::memcpy(text, parameter + 1, length - 2);
-    text[length - 2] = '\0';
-    return true;
-}
-
 bool read_address(const char* parameter, Address& address) {
     char text[64];
     if (!read_text(parameter, text)) return false;
     address.family = net::inet_pton(net::kIpv4, text, &address.ipv4) == 0 ? net::kIpv4 : net::kIpv6;
     return address.family == net::kIpv4 || net::inet_pton(net::kIpv6, text, &address.ipv6) == 0;
-}
-
-bool read_number(const char* parameter, std::uint32_t& number) {
-    if (*parameter == '\0' || std::strlen(parameter) > 9) return false;
-    for (number = 0; *parameter >= '0' && *parameter <= '9'; ++parameter) {
-        number = number * 10 + (*parameter - '0');
-    }
-    return *parameter == '\0';
 }
 
 // ---- Sockets
