@@ -1,8 +1,11 @@
 // HTTP and MQTT from customer modules in the running image, against real servers.
 #include <gtest/gtest.h>
 
+#include <csignal>
+#include <future>
 #include <optional>
 #include <random>
+#include <thread>
 
 #include "image/testing/module.h"
 #include "platform/testing/server.h"
@@ -121,6 +124,27 @@ TEST_F(Web, TheSamplePublishesAtEachQosPlainAndOverTls) {
         }
         testing_image::put(folder, "mod/ca.pem", read_file(folder.path / "cert"));
     }
+}
+
+TEST_F(Web, TheSamplePublishesOverItsOwnContextAlsoBesideAnEarlierCall) {
+    const std::string port = std::to_string(testing_host::free_port());
+    const std::filesystem::path steps = folder.path / "steps";
+    const Program broker({"mosquitto", "-p", port});
+    testing_image::install(folder, {ONLINE_IMAGE, PUBLISH_IMAGE});
+    module.emplace(folder, testing_image::Start{"follow " + steps.string()});
+    module->ask("ATE0");
+    ASSERT_TRUE(module->knows("AT#NETINFO=1"));
+    ASSERT_TRUE(ask(R"(AT#NETCALL="app",4)").starts_with("#NETCALL: 1"));
+    const auto publish = [&] { return ask("AT#PUBLISH=\"10.0.0.2\"," + port + R"(,"a","x",1)"); };
+    ASSERT_TRUE(eventually([&] { return publish() == "OK"; }));
+
+    ::kill(broker.id(), SIGSTOP);
+    auto published = std::async(std::launch::async, publish);
+    std::this_thread::sleep_for(std::chrono::seconds(1));  // it waits for the broker's answer
+    testing_host::write_file(steps, "call drop 0 36\n");
+    EXPECT_TRUE(module->logs("call drop"));
+    ::kill(broker.id(), SIGCONT);
+    EXPECT_EQ(published.get(), "OK");
 }
 
 TEST_F(Web, ASubscriptionSurvivesARestartAndMessagesKeepTheirOrder) {

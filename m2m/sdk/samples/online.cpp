@@ -276,6 +276,13 @@ struct {
     int family() const { return version == kDssIpv4 ? net::kIpv4 : net::kIpv6; }
 } call;
 
+Address address_of(const std::uint8_t* bytes) {
+    Address address{call.family(), 0, {}};
+    std::memcpy(&address.ipv4, bytes, sizeof address.ipv4);
+    std::memcpy(&address.ipv6, bytes, sizeof address.ipv6);
+    return address;
+}
+
 // The name servers of a call reach the DNS client only through its owner.
 void take_call_up(char (&address)[48]) {
     netmgr_addr_info given{};
@@ -393,9 +400,7 @@ bool stop_call(const M2MB_ATP_PARAM_T&, Answer&) {
 bool resolve(const char* name, Address& address) {
     dxi_ip_address found{static_cast<std::uint16_t>(call.family()), 0, {}};
     if (dxi_Net_DNSc_Reshost_on_iface(name, &found, call.device) != 0) return false;
-    address.family = call.family();
-    std::memcpy(&address.ipv4, found.address, sizeof address.ipv4);
-    std::memcpy(&address.ipv6, found.address, sizeof address.ipv6);
+    address = address_of(found.address);
     return true;
 }
 
@@ -416,7 +421,11 @@ bool get(const M2MB_ATP_PARAM_T& input, Answer& answer) {
         "GET %s HTTP/1.0\r\nHost: %s\r\nUser-Agent: online\r\nAccept: */*\r\n\r\n";
     const int length = module::print(request, sizeof request, kRequest, path, host);
     Download download;
-    const bool has_come = with_address(dxi_connect, s, server, port) == 0 &&
+    // From the call's own address it leaves by this call, also where there are others.
+    netmgr_addr_info own{};
+    dxi_DSS_Get_IP_Addr_per_family(call.handle, &own, call.version);
+    const bool has_come = with_address(dxi_bind, s, address_of(own.interface.bytes), 0) == 0 &&
+                          with_address(dxi_connect, s, server, port) == 0 &&
                           dxi_send(s, request, length, 0) == length && download.read(s);
     dxi_socketclose(s);
     module::print(answer, sizeof answer, "#NETGET: %u,%08X", download.size(), download.crc());

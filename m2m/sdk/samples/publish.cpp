@@ -63,19 +63,18 @@ void on_acknowledgement(mqtt_client*, int packet_type, int, std::uint32_t) {
 
 // ---- The steps
 
-bool is_up() {
-    std::uint8_t is_active = 0;
-    return m2mb_pdp_get_status(pdp, kCid, &is_active) == m2mb::kDone && is_active;
-}
-
-bool bring_up() {
+// Gives the address that the module has there: with it the connection leaves by this context, also
+// where others have data calls.
+bool bring_up(mqtt_address& own) {
     forget(context_events);
-    // Also when it is up: it would go down with the module that has activated it.
+    // Also when it is up: it would go down with the module that has activated it. IPv4 alone is for
+    // a context that nobody else uses: its profile keeps the type (see docs/network-families.md).
     if (m2mb_pdp_activate(pdp, kCid, nullptr, nullptr, nullptr, M2MB_PDP_IPV4) != m2mb::kDone) {
         return false;
     }
     await(context_events);
-    return is_up();
+    own.family = sock::kInet;
+    return m2mb_pdp_get_my_ip(pdp, kCid, M2MB_PDP_IPV4, &own.ipv4) == m2mb::kDone;
 }
 
 bool resolve(const Job& job, mqtt_address& broker) {
@@ -123,7 +122,7 @@ bool publish(mqtt_client* client, const Job& job) {
 const char* carry_out(const Job& job) {
     mqtt_config config{};
     mqtt_client* client = nullptr;
-    if (!bring_up()) return "context";
+    if (!bring_up(config.local)) return "context";
     if (!resolve(job, config.remote)) return "resolve";
     if (dxi_Net_MQTT_New(&client) != 0) return "connect";
     const char* failed = !connect(client, job, config) ? "connect"
@@ -155,7 +154,7 @@ bool run(std::uint32_t instance) {
     return false;
 }
 
-// Commands and events reach a module in one task, which therefore must not wait for an event.
+// Commands and the broker's events reach a module in one task, which therefore must not wait.
 void work(void*) {
     for (std::uint32_t instance;;) {
         if (m2mb_os_q_rx(commands, &instance, M2MB_OS_WAIT_FOREVER) != M2MB_OS_SUCCESS) return;

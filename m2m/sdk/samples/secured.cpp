@@ -101,6 +101,15 @@ int accept_one(const dxi_sockaddr_in& own) {
     return accepted;
 }
 
+// So it leaves by this call, also where there are others.
+bool bind_to_call() {
+    netmgr_addr_info own{};
+    dxi_sockaddr_in address{};
+    if (dxi_DSS_Get_IP_Addr_per_family(call, &own, kDssIpv4) != 0) return false;
+    std::memcpy(&address.address, own.interface.bytes, sizeof address.address);
+    return dxi_bind(s, &address, sizeof address) == 0;
+}
+
 int open(const Parameters& given) {
     close(given);
     if (!sample::bring_up(call)) return ssl::kFailed;
@@ -111,7 +120,7 @@ int open(const Parameters& given) {
     } else {
         address.address = net::inet_addr(given[1].text);
         s = dxi_socket(sock::kInet, protocol == ssl::kDtls ? sock::kDatagram : sock::kStream, 0);
-        if (dxi_connect(s, &address, sizeof address) != 0) return ssl::kFailed;
+        if (!bind_to_call() || dxi_connect(s, &address, sizeof address) != 0) return ssl::kFailed;
     }
     constexpr dxi_timeval kSilence{30, 0};  // a command that waits for ever keeps its port
     dxi_setsockopt(s, sock::kSocketLevel, sock::kReceiveTimeout, &kSilence, sizeof kSilence);
