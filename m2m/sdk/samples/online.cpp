@@ -391,6 +391,7 @@ bool start_call(const M2MB_ATP_PARAM_T& input, Answer&) {
 }
 
 bool stop_call(const M2MB_ATP_PARAM_T&, Answer&) {
+    if (call.awaited != call.kNothing) return false;  // another port waits for its answer
     if (dxi_DSS_Stop_Data_Call(call.handle) != 0) return false;
     call.awaited = call.kStop;
     call.waiting = asker;
