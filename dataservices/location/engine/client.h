@@ -55,9 +55,6 @@ class LocClient {
     std::uint64_t mask_ = 0;
 };
 
-// The decoded size of the indication that answers this request; 0: there is none.
-std::uint32_t loc_response_size(std::uint32_t id);
-
 // Sends, and waits for the indication with the request's id, which is copied to `indication`. Eight
 // threads can wait at a time.
 [[nodiscard]] LocClientStatus loc_sync_send_req(LocClient& client, std::uint32_t id,

@@ -6,6 +6,7 @@
 #include "dataservices/location/engine/client.h"
 #include "dataservices/location/task/log.h"
 #include "dataservices/location/task/os.h"
+#include "platform/modem/idl/loc.h"
 
 IOTAPP_LOG_SOURCE("loc_api_sync_req");
 
@@ -65,7 +66,7 @@ bool loc_sync_process_ind(LocClient& client, std::uint32_t id, const void* paylo
             std::exchange(waiting->has_arrived, true)) {
             continue;
         }
-        std::memcpy(waiting->indication, payload, loc_response_size(id));
+        std::memcpy(waiting->indication, payload, kLocService->find(kPcxIndication, id)->size);
         waiting->arrived.signal();
         is_awaited = true;
     }
