@@ -79,7 +79,7 @@ void GeonAdapterBase::handleEngineUpEvent() {
 
 // An engine that is away calls when it is back.
 void GeonAdapterBase::settleLater() {
-    if (engine_.isOpen() && !settleTimer_.isRunning()) settleTimer_.start();
+    if (engine_.isOpen()) settleTimer_.start();
 }
 
 std::uint32_t GeonAdapterBase::generateSessionId() {

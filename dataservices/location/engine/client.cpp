@@ -45,10 +45,9 @@ LocClientStatus LocClient::open(std::uint64_t mask, std::uint32_t instance,
     return status;
 }
 
-LocClientStatus LocClient::close() {
-    if (!isOpen()) return kInvalidHandle;
+void LocClient::close() {
     mask_ = 0;
-    return pcx_client_release(client_.give_up()) == kPcxOk ? kSuccess : kInternal;
+    client_.close();
 }
 
 LocClientStatus LocClient::sendRequest(std::uint32_t id, const void* payload) {

@@ -37,7 +37,7 @@ class LocClient {
     // Waits only a moment for the service. Registers the events of `mask`.
     [[nodiscard]] LocClientStatus open(std::uint64_t mask, std::uint32_t instance,
                                        const LocClientCallbacks& callbacks, void* cookie);
-    LocClientStatus close();
+    void close();
     bool isOpen() const { return client_.is_open(); }
 
     // `payload` has the size that belongs to the request's id.

@@ -81,14 +81,10 @@ void GeonApiBase::storeFeatures(std::span<const std::uint8_t> bits) {
 GeonApiV02::GeonApiV02(MsgTask& task) : task_(task) {
     const auto expired = [](void* data) {
         auto* self = static_cast<GeonApiV02*>(data);
-        self->task_.postSurely("LocOpenMsg", [self] { self->tryOpen(); });
+        self->task_.postSurely("LocAgainMsg",
+                               [self] { self->isOpen() ? self->askAgain() : self->tryOpen(); });
     };
-    retry_.set(kRetrySeconds, expired, this);
-    const auto ask_again = [](void* data) {
-        auto* self = static_cast<GeonApiV02*>(data);
-        self->task_.postSurely("LocAgainMsg", [self] { self->askAgain(); });
-    };
-    againTimer_.set(kRetrySeconds, ask_again, this);
+    againTimer_.set(kRetrySeconds, expired, this);
 }
 
 void GeonApiV02::addAdapter(GeonListener& adapter, std::uint32_t mask) {
@@ -101,7 +97,7 @@ void GeonApiV02::addAdapter(GeonListener& adapter, std::uint32_t mask) {
 void GeonApiV02::removeAdapter(GeonListener& adapter) {
     remove(adapter);
     if (!hasAdapters()) {
-        retry_.stop();
+        againTimer_.stop();
         close();
     } else if (isOpen()) {
         registerEvents();
@@ -113,7 +109,7 @@ LocationError GeonApiV02::updateEventMask(std::uint32_t bits, bool add) {
     return registerEvents();
 }
 
-GeonResult GeonApiV02::open() {
+bool GeonApiV02::open() {
     constexpr LocClientCallbacks kCallbacks{
         .event = [](LocClient&, std::uint32_t id, const void* payload,
                     void* self) { static_cast<GeonApiV02*>(self)->onEvent(id, payload); },
@@ -129,7 +125,7 @@ GeonResult GeonApiV02::open() {
     ++opening_;
     if (client_.open(wantedMask(), kPcxAnyInstance, kCallbacks, this) !=
         LocClientStatus::kSuccess) {
-        return GeonResult::kNotOpened;
+        return false;
     }
     loc_enable_caching();
     const loc_features_req request{1};
@@ -138,25 +134,24 @@ GeonResult GeonApiV02::open() {
         storeFeatures({features.bits, features.bits_count});
     }
     tellAll(&GeonListener::handleEngineUpEvent);
-    return GeonResult::kSuccess;
+    return true;
 }
 
-GeonResult GeonApiV02::close() {
-    if (!isOpen()) return GeonResult::kSuccess;
+void GeonApiV02::close() {
+    if (!isOpen()) return;
     sessionActive_ = false;
     distanceSessions_ = {};
     outstanding_ = {};
     batchingActive_ = false;
     batchSize_ = 0;
-    const bool released = client_.close() == LocClientStatus::kSuccess;
+    client_.close();
     loc_disable_caching();
-    return released ? GeonResult::kSuccess : GeonResult::kNotOpened;
 }
 
 void GeonApiV02::tryOpen() {
-    if (isOpen() || !hasAdapters() || open() == GeonResult::kSuccess) return;
+    if (isOpen() || !hasAdapters() || open()) return;
     LOC_LOG(ERROR, "the location service is not there");
-    retry_.start();
+    againTimer_.start();
 }
 
 void GeonApiV02::restart(std::uint32_t opening) {
@@ -173,7 +168,7 @@ std::uint64_t GeonApiV02::wantedMask() const {
 LocationError GeonApiV02::registerEvents() {
     if (client_.registerEvents(wantedMask()) == LocClientStatus::kSuccess)
         return LocationError::kSuccess;
-    if (isOpen() && !againTimer_.isRunning()) againTimer_.start();
+    if (isOpen()) againTimer_.start();
     return LocationError::kFailure;
 }
 

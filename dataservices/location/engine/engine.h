@@ -41,12 +41,7 @@ enum EventMask : std::uint32_t {
 std::uint64_t convertMask(std::uint32_t mask, bool sessionRuns);
 
 // Of what helps the engine.
-enum class GeonResult : std::uint32_t {
-    kSuccess = 0,
-    kFailure = 1,
-    kInvalid = 2,
-    kNotOpened = 101
-};
+enum class GeonResult : std::uint32_t { kSuccess = 0, kFailure = 1, kInvalid = 2 };
 
 // The adapters, and what is known of the engine without asking.
 class GeonApiBase {
@@ -178,8 +173,8 @@ class GeonApiV02 final : public GeonApiBase, public loc::Allocated {
         std::uint32_t number;  // what it is about; of the batch: its positions
     };
 
-    GeonResult open();
-    GeonResult close();
+    bool open();
+    void close();
     void tryOpen();
     void restart(std::uint32_t opening);
     std::uint64_t wantedMask() const;
@@ -224,13 +219,12 @@ class GeonApiV02 final : public GeonApiBase, public loc::Allocated {
 
     MsgTask& task_;
     LocClient client_;
-    LocUtilTimer retry_{"geon_open_retry_timer"};
     std::uint32_t opening_ = 0;
     std::uint32_t furtherMask_ = 0;
     bool sessionActive_ = false;
     loc::List<DistanceSession> distanceSessions_;
     loc::List<Insistence> outstanding_;
-    LocUtilTimer againTimer_{"geon_again_timer"};
+    LocUtilTimer againTimer_{"geon_again_timer"};  // for the open, too
     bool batchingActive_ = false;
     std::uint32_t wantedBatchSize_ = 0;
     std::uint32_t batchSize_ = 0;  // as the engine has accepted it; 0: not asked yet

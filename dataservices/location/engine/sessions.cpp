@@ -145,7 +145,7 @@ void GeonApiV02::insist(const Insistence& what) {
     // An invalid parameter is something that has ended before, while the answer was lost.
     if (error == kSuccess || error == kInvalidParameter) return;
     if (!outstanding_.add(what)) LOC_LOG(ERROR, "no memory to send %u again", what.message);
-    if (!againTimer_.isRunning()) againTimer_.start();
+    againTimer_.start();
 }
 
 // One that fails lets the others wait, so that a silent modem does not hold the task up.
