@@ -20,18 +20,18 @@ namespace geon_core {
 class GeonAdapterBase;
 
 // What the clients for assistance data and for terrestrial positions fill in, before the first
-// location client exists. Each may stay null. All but the last two run in the context's task.
+// location client exists. All but the last two run in the context's task.
 struct AssistanceHooks {
     // In a message of its own, whenever an adapter registers.
-    void (*initOrbdIfNot)() = nullptr;
-    void (*setGnssEnabled)(bool enabled) = nullptr;
+    void (*initOrbdIfNot)() = [] {};
+    void (*setGnssEnabled)(bool enabled) = [](bool) {};
     // While an integrity download is due now, new sessions wait for it.
-    bool (*isIntegrityDownloadDue)() = nullptr;
-    void (*requestIntegrityDownload)() = nullptr;
+    bool (*isIntegrityDownloadDue)() = [] { return false; };
+    void (*requestIntegrityDownload)() = [] {};
 
     // In the thread of a client, with the API's mutex held.
-    void (*switchTerraWwan)(bool on) = nullptr;  // on while a client may take single shots
-    void (*lastClientDestroyed)() = nullptr;
+    void (*switchTerraWwan)(bool on) = [](bool) {};  // on while a client may take single shots
+    void (*lastClientDestroyed)() = [] {};
 };
 extern AssistanceHooks assistance;
 

@@ -15,11 +15,6 @@ constexpr std::size_t kMostHeldOfAClient = 16;
 GeonAdapterBase* g_adapters;
 std::uint32_t g_last_serial, g_last_id;
 
-void initOrbdIfNot(MsgTask& task) {
-    if (assistance.initOrbdIfNot != nullptr)
-        task.postSurely("OrbdInitMessage", assistance.initOrbdIfNot);
-}
-
 }  // namespace
 
 AssistanceHooks assistance;
@@ -46,7 +41,7 @@ GeonAdapterBase::GeonAdapterBase(ContextBase& context, std::uint32_t mask, const
 }
 
 void GeonAdapterBase::attach() {
-    initOrbdIfNot(task_);
+    task_.postSurely("OrbdInitMessage", assistance.initOrbdIfNot);
     postSurely("LocOpenMsg", [this] { engine_.addAdapter(*this, mask_); });
 }
 
@@ -124,7 +119,7 @@ bool GeonAdapterBase::mustHold(Key key, Start start) {
 
 bool GeonAdapterBase::startDelay(const char* start) {
     if (delays_ >= delay_.retryLimit || delay_.waitSeconds == 0 ||
-        assistance.isIntegrityDownloadDue == nullptr || !assistance.isIntegrityDownloadDue()) {
+        !assistance.isIntegrityDownloadDue()) {
         return false;
     }
     LOC_LOG(HIGH, "%s pending on ORBD INT, wait %d sec", start, int(delay_.waitSeconds));
@@ -132,7 +127,7 @@ bool GeonAdapterBase::startDelay(const char* start) {
         LOC_LOG(MEDIUM, "Pending msg timer already running");
         return true;
     }
-    if (assistance.requestIntegrityDownload != nullptr) assistance.requestIntegrityDownload();
+    assistance.requestIntegrityDownload();
     return isDelaying_ = pendingTimer_.start();
 }
 

@@ -14,7 +14,7 @@ constexpr std::uint32_t kEvents =
 constexpr std::uint32_t kSingleShotCheckSeconds = 5;
 
 LocationError mark_gnss(bool enabled) {
-    if (assistance.setGnssEnabled != nullptr) assistance.setGnssEnabled(enabled);
+    assistance.setGnssEnabled(enabled);
     return kSuccess;
 }
 

@@ -109,13 +109,12 @@ geon_core::FlpSettings tracking_settings() {
 
 // What a control client changes meanwhile, it puts right when it goes.
 void switch_gnss(bool on) {
-    if (std::exchange(g.data->is_gnss_on, on) != on && assistance.setGnssEnabled != nullptr)
+    if (std::exchange(g.data->is_gnss_on, on) != on)
         g.data->task.postSurely("MsgEnableGnss", [=] { assistance.setGnssEnabled(on); });
 }
 
 void switch_terrestrial(bool on) {
-    if (std::exchange(g.data->is_terrestrial_on, on) != on && assistance.switchTerraWwan != nullptr)
-        assistance.switchTerraWwan(on);
+    if (std::exchange(g.data->is_terrestrial_on, on) != on) assistance.switchTerraWwan(on);
 }
 
 bool make_tracking_adapter() {
@@ -143,9 +142,8 @@ bool join_adapters(Client& client, const LocationCallbacks& callbacks) {
     if (client.has_tracking || callbacks.tracking || callbacks.batching || callbacks.singleShot ||
         callbacks.gnssData || callbacks.metaData) {
         // The control client keeps the adapter over the last client's end, so none registers now.
-        if (data.tracking != nullptr && assistance.initOrbdIfNot != nullptr) {
+        if (data.tracking != nullptr)
             data.task.postSurely("OrbdInitMessage", assistance.initOrbdIfNot);
-        }
         if (!(client.has_tracking = make_tracking_adapter())) return false;
         data.tracking->addClientCommand(client.api, callbacks);
     }
@@ -196,8 +194,7 @@ void remove(Client& client) {
     if (client.has_geofences) data.geofences->removeClientCommand(api);
     data.clients.erase(&client);
     data.task.postSurely("MsgFreeClient", [api] { delete api; });
-    if (data.clients.empty() && assistance.lastClientDestroyed != nullptr)
-        assistance.lastClientDestroyed();
+    if (data.clients.empty()) assistance.lastClientDestroyed();
     remove_idle_adapters();
 }
 
