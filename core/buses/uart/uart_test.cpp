@@ -353,8 +353,6 @@ TEST(Uart, PortsOfModulesAreClosedAtTheirEnd) {
     with_host([](testing_uart::Host& host) {
         dxi_set_module_access({
             .caller = [] { return 7u; },
-            .may_use = [](std::uint32_t, std::uint32_t, bool) { return true; },
-            .callable = [](std::uint32_t function) { return function; },
             .copy_to =
                 [](std::uint32_t module, void* to, const void* from, std::uint32_t size) {
                     std::memcpy(to, from, size);

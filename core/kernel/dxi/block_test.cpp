@@ -87,8 +87,6 @@ struct DxiBlock : testing::Test {
                     return g_has_memory && address >= dxi::to_word(&g_memory) && address <= end &&
                            size <= end - address;
                 },
-            .callable = nullptr,
-            .copy_to = nullptr,
             .on_end = [](void (*ended)(std::uint32_t)) { g_end = ended; },
             .dispatched = [](std::uint32_t function, std::uint32_t id,
                              std::uint32_t dispatcher) { return function + id + dispatcher; },

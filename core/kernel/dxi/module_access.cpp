@@ -10,16 +10,7 @@ namespace {
 std::vector<void (*)(std::uint32_t)> g_early_listeners;
 
 dxi_module_access g_access = {
-    .caller = [] { return 0u; },
-    .may_use = [](std::uint32_t, std::uint32_t, bool) { return true; },
-    .callable = [](std::uint32_t function) { return function; },
-    .copy_to =
-        [](std::uint32_t, void* to, const void* from, std::uint32_t size) {
-            std::memcpy(to, from, size);
-            return true;
-        },
-    .on_end = [](void (*ended)(std::uint32_t)) { g_early_listeners.push_back(ended); },
-};
+    .on_end = [](void (*ended)(std::uint32_t)) { g_early_listeners.push_back(ended); }};
 
 }  // namespace
 
@@ -71,14 +62,13 @@ bool dxi_copy_to_module(std::uint32_t module, void* to, const void* from, std::u
 
 bool dxi_change_module_flags(std::uint32_t module, const void* flags, std::uint32_t mask,
                              bool sets) {
-    return g_access.change_flags != nullptr &&
-           g_access.change_flags(module, reinterpret_cast<std::uint32_t>(flags), mask, sets);
+    return g_access.change_flags(module, reinterpret_cast<std::uint32_t>(flags), mask, sets);
 }
 
 void dxi_on_module_end(void (*ended)(std::uint32_t module)) { g_access.on_end(ended); }
 
-bool dxi_caller_is_ending() { return g_access.is_ending != nullptr && g_access.is_ending(); }
+bool dxi_caller_is_ending() { return g_access.is_ending(); }
 
 void dxi_set_caller_waker(void (*wake)(void* context), void* context) {
-    if (g_access.set_waker != nullptr) g_access.set_waker(wake, context);
+    g_access.set_waker(wake, context);
 }

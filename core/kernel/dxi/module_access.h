@@ -6,22 +6,30 @@
 #include <optional>
 #include <type_traits>
 
-// By the module manager. Before it does, every range that does not wrap is allowed, and functions
-// are called as they are.
+// By the module manager. Before it does, as here: every range that does not wrap is allowed, and
+// functions are called as they are.
 struct dxi_module_access {
-    std::uint32_t (*caller)();  // the module's id; 0: firmware code
-    bool (*may_use)(std::uint32_t address, std::uint32_t size, bool writes);
+    std::uint32_t (*caller)() = [] { return 0u; };  // the module's id; 0: firmware code
+    bool (*may_use)(std::uint32_t address, std::uint32_t size, bool writes) = [](auto...) {
+        return true;
+    };
     // Something that firmware code can call in place of a function of the module; 0: it is none.
-    std::uint32_t (*callable)(std::uint32_t function);
-    bool (*copy_to)(std::uint32_t module, void* to, const void* from, std::uint32_t size);
-    void (*on_end)(void (*ended)(std::uint32_t module));
-    // As `callable`, through a dispatcher of the module's.
+    std::uint32_t (*callable)(std::uint32_t function) = [](std::uint32_t function) {
+        return function;
+    };
+    bool (*copy_to)(std::uint32_t module, void* to, const void* from, std::uint32_t size) =
+        [](std::uint32_t, void* to, const void* from, std::uint32_t size) {
+            std::memcpy(to, from, size);
+            return true;
+        };
+    void (*on_end)(void (*ended)(std::uint32_t module)) = [](auto...) {};
+    // As `callable`, through a dispatcher of the module's. Null: `callable` does.
     std::uint32_t (*dispatched)(std::uint32_t function, std::uint32_t callback_id,
                                 std::uint32_t dispatcher) = nullptr;
     bool (*change_flags)(std::uint32_t module, std::uint32_t flags, std::uint32_t mask,
-                         bool sets) = nullptr;
-    bool (*is_ending)() = nullptr;
-    void (*set_waker)(void (*wake)(void* context), void* context) = nullptr;
+                         bool sets) = [](auto...) { return false; };
+    bool (*is_ending)() = [] { return false; };
+    void (*set_waker)(void (*wake)(void* context), void* context) = [](auto...) {};
 };
 void dxi_set_module_access(const dxi_module_access& access);
 

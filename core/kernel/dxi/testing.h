@@ -25,21 +25,15 @@ inline struct {
 } caller;
 
 inline void pretend_module() {
-    dxi_module_access access{};
-    access.caller = [] { return caller.module; };
-    access.may_use = [](std::uint32_t, std::uint32_t, bool) { return true; };
-    access.callable = [](std::uint32_t function) { return function; };
-    access.copy_to = [](std::uint32_t, void* to, const void* from, std::uint32_t size) {
-        std::memcpy(to, from, size);
-        return true;
-    };
-    access.on_end = [](void (*)(std::uint32_t)) {};
-    access.is_ending = [] { return caller.is_ending; };
-    access.set_waker = [](void (*wake)(void*), void* context) {
-        caller.wake = wake;
-        caller.context = context;
-    };
-    dxi_set_module_access(access);
+    dxi_set_module_access({
+        .caller = [] { return caller.module; },
+        .is_ending = [] { return caller.is_ending; },
+        .set_waker =
+            [](void (*wake)(void*), void* context) {
+                caller.wake = wake;
+                caller.context = context;
+            },
+    });
 }
 
 inline void end_callers() {

@@ -207,8 +207,6 @@ TEST(DxiFsRequests, LeaveForeignMemoryAlone) {
             [](std::uint32_t address, std::uint32_t size, bool) {
                 return address >= g_begin && address <= g_end && size <= g_end - address;
             },
-        .callable = nullptr,
-        .copy_to = nullptr,
         .on_end = [](void (*ended)(std::uint32_t)) { g_ended = ended; },
     });
     EXPECT_EQ(request(65837, module.path, 1, &module.file), 0);
