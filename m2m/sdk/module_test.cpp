@@ -313,12 +313,11 @@ TEST(Modules, AreCalledBackInTheirOwnThread) {
             const std::uint32_t first = sum;
             kron_module_callback_register(33, 0, 0, function, dispatcher, &sum, clean_up);
             EXPECT_EQ(sum, first) << "the same callback";
-            sum_plain = function;
-            EXPECT_TRUE(kron_module_make_callable(&sum_plain));
-            fail = failing;
-            EXPECT_TRUE(kron_module_make_callable(&fail));
-            std::uint32_t foreign = firmware;
-            EXPECT_FALSE(kron_module_make_callable(&foreign));
+            sum_plain = kron_module_callable({function, 0, nullptr});
+            EXPECT_NE(sum_plain, 0u);
+            fail = kron_module_callable({failing, 0, nullptr});
+            EXPECT_NE(fail, 0u);
+            EXPECT_EQ(kron_module_callable({firmware, 0, nullptr}), 0u);
         };
         g.orders = {Order::kOfferCallbacks};
         ASSERT_EQ(modules::start(instance), kernel::kSuccess);

@@ -167,7 +167,8 @@ int kron_txm_module_manager() {
             },
         .callable =
             [](std::uint32_t function) {
-                return kron_module_make_callable(&function) ? function : 0;
+                return modules::current() != 0 ? kron_module_callable({function, 0, nullptr})
+                                               : function;
             },
         .copy_to =
             [](std::uint32_t module, void* to, const void* from, std::uint32_t size) {

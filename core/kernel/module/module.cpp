@@ -79,16 +79,6 @@ int kron_copy_from_user(void* to, std::uint32_t to_size, const void* from,
     return kKronOk;
 }
 
-int kron_copy_text_from_user(char* to, std::uint32_t to_size, const char* from) {
-    if (to == nullptr || from == nullptr) return kKronBadArgument;
-    for (std::uint32_t i = 0; i < to_size; ++i) {
-        if (!kron_module_may_read(word(from + i), 1)) return kKronForeignRange;
-        to[i] = from[i];
-        if (to[i] == '\0') return kKronOk;
-    }
-    return kKronBadArgument;
-}
-
 void kron_module_share(const void* memory, std::uint32_t size) { g_shared = {word(memory), size}; }
 
 int kron_copy_to_module(std::uint32_t module, void* to, std::uint32_t to_size, const void* from,
@@ -142,13 +132,6 @@ int kron_module_callback_register(std::uint32_t callback_id, std::uint32_t, std:
 
 std::uint32_t kron_module_of_callable(std::uint32_t callable) {
     return modules::module_of(callable);
-}
-
-bool kron_module_make_callable(std::uint32_t* function) {
-    const std::uint32_t module = modules::current();
-    if (*function == 0 || module == 0) return true;
-    *function = modules::callable(module, {*function, 0, nullptr});
-    return *function != 0;
 }
 
 std::uint32_t kron_module_callable(const modules::Callback& callback) {

@@ -30,8 +30,6 @@ bool kron_module_may_write(std::uint32_t address, std::uint32_t size);
 // 0; -4: a null pointer or more than fits; -9: not the module's memory. Then nothing is copied.
 int kron_copy_to_user(void* to, std::uint32_t to_size, const void* from, std::uint32_t from_size);
 int kron_copy_from_user(void* to, std::uint32_t to_size, const void* from, std::uint32_t from_size);
-// A text up to its end; -4 when it does not fit.
-int kron_copy_text_from_user(char* to, std::uint32_t to_size, const char* from);
 
 // The module layer's heap: texts that were handed out to modules come back as arguments.
 void kron_module_share(const void* memory, std::uint32_t size);
@@ -66,10 +64,8 @@ int kron_module_callback_register(std::uint32_t callback_id, std::uint32_t conte
 // The module of such a function; 0: none.
 std::uint32_t kron_module_of_callable(std::uint32_t callable);
 
-// For callbacks without a dispatcher. Replaces the function, which may be null, by what the
-// firmware can call. False when it lies outside the calling module's code.
-bool kron_module_make_callable(std::uint32_t* function);
-// The same for services that follow each call's way. 0: not in the calling module's code.
+// Such a function also without a dispatcher, and for services that follow each call's way. 0: not
+// in the calling module's code.
 std::uint32_t kron_module_callable(const modules::Callback& callback);
 
 // ---- Loading. An address space is a table of ranges; space 1 is the firmware's.

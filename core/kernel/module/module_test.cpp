@@ -32,8 +32,8 @@ TEST(Module, LetsItsStopReturnInTwoSeconds) {
         const auto hang = [] { kernel::thread_sleep(1000); };
         guest.on_call = hang;
         guest.run([&] {
-            std::uint32_t routine = guest.memory->routine;
-            ASSERT_TRUE(kron_module_make_callable(&routine));
+            const std::uint32_t routine = kron_module_callable({guest.memory->routine, 0, nullptr});
+            ASSERT_NE(routine, 0u);
             reinterpret_cast<void (*)(int, int, int, int, int)>(routine)(0, 0, 0, 0, 0);
         });
         guest.begin(hang);

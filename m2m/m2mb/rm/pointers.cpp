@@ -1,5 +1,6 @@
 #include "m2m/m2mb/rm/pointers.h"
 
+#include "core/kernel/dxi/module_access.h"
 #include "core/kernel/module/module.h"
 
 namespace rm {
@@ -59,5 +60,5 @@ char* m2mb_rm_copy_text(const char* of_module) {
     const auto size = static_cast<std::uint32_t>(length) + 1;
     m2mb::Ptr<char[]> copy(static_cast<char*>(m2mb_os_malloc(size)));
     if (copy == nullptr) return nullptr;
-    return kron_copy_text_from_user(copy.get(), size, of_module) == 0 ? copy.release() : nullptr;
+    return dxi_copy_text_from_module(copy.get(), size, of_module) ? copy.release() : nullptr;
 }
