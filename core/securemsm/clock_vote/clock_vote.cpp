@@ -3,9 +3,9 @@
 #include <span>
 #include <utility>
 
+#include "core/kernel/static_mutex.h"
 #include "core/power/icb/icbarb.h"
 #include "core/power/npa/npa.h"
-#include "core/securemsm/support/guard.h"
 #include "core/systemdrivers/clock/clock.h"
 #include "core/systemdrivers/dal/dal.h"
 
@@ -24,7 +24,7 @@ enum { kAxi, kAhb, kCore, kClockCount };
 constexpr const char* kClockNames[] = {"gcc_crypto_axi_clk", "gcc_crypto_ahb_clk",
                                        "gcc_crypto_clk"};
 
-constinit securemsm::Guard g_guard;
+constinit StaticMutex g_mutex;
 struct {
     bool asked_for_bus;
     npa_client* bus;
@@ -79,7 +79,7 @@ bool enable_clocks() {
 }
 
 int drop_vote() {
-    const Lock lock(g_guard.mutex());
+    const Lock lock(g_mutex);
     if (g.votes == 0 || --g.votes != 0) return 0;
     const bool disabled = disable(g.clocks);
     ask_bus({});
@@ -89,7 +89,7 @@ int drop_vote() {
 }  // namespace
 
 int crypto_clk_vote(std::uint32_t level) {
-    const Lock lock(g_guard.mutex());
+    const Lock lock(g_mutex);
     if (!std::exchange(g.asked_for_bus, true)) {
         npa_resource_available_cb("/icb/arbiter", create_bus_client, nullptr);
     }

@@ -4,8 +4,8 @@
 #include <array>
 
 #include "core/kernel/dxi/places.h"
+#include "core/kernel/static_mutex.h"
 #include "core/memory/owned.h"
-#include "core/securemsm/support/guard.h"
 
 namespace {
 
@@ -18,9 +18,11 @@ using Table = std::array<drv_obj_entry, kDrvObjSlots>;
 
 constexpr dxi::Places kOfModules{.of_all = 48, .for_newcomers = 8};
 
-constinit securemsm::Guard g_guard;
+constinit StaticMutex g_mutex;
 Table* g_table;
 std::uint32_t g_users;
+
+kron_mutex_t& mutex() { return g_mutex; }
 
 drv_obj_entry* find(std::int32_t id) {
     const std::uint32_t index = static_cast<std::uint32_t>(id) - kDrvObjFirstId;
@@ -39,7 +41,7 @@ drv_obj_entry* free_entry(std::uint32_t owner) {
 // Nobody runs between the two steps, who could close the entry and so end the object.
 void unlock_and_retain(trix_object object) {
     const kernel::InterruptLock masked;
-    kron_pimutex_unlock(&g_guard.mutex());
+    kron_pimutex_unlock(&mutex());
     trix_retain(object);
 }
 
@@ -48,7 +50,7 @@ trix::Ref remove(drv_obj_entry& entry) { return trix::Ref(std::exchange(entry, {
 }  // namespace
 
 int drv_obj_table_init() {
-    const Lock lock(g_guard.mutex());
+    const Lock lock(g_mutex);
     if (g_table == nullptr) g_table = heap::make<Table>().release();
     if (g_table == nullptr) return kTrixNoMemory;
     ++g_users;
@@ -58,7 +60,7 @@ int drv_obj_table_init() {
 void drv_obj_table_deinit() {
     heap::Owner<Table> table;
     {
-        const Lock lock(g_guard.mutex());
+        const Lock lock(g_mutex);
         if (g_users == 0 || --g_users != 0) return;
         table.reset(std::exchange(g_table, nullptr));
     }
@@ -66,10 +68,10 @@ void drv_obj_table_deinit() {
 }
 
 int drv_obj_open(trix_invoke_fn invoke, void* context, std::uint32_t owner, std::int32_t* id) {
-    kron_pimutex_lock(&g_guard.mutex());
+    kron_pimutex_lock(&mutex());
     drv_obj_entry* entry = free_entry(owner);
     if (entry == nullptr) {
-        kron_pimutex_unlock(&g_guard.mutex());
+        kron_pimutex_unlock(&mutex());
         return kTrixNoSlots;
     }
     *entry = {{invoke, context}, true, owner};
@@ -84,10 +86,10 @@ int drv_obj_recover(std::int32_t id, trix_object* object) {
 }
 
 int drv_obj_recover_owned(std::int32_t id, trix_object* object, std::uint32_t* owner) {
-    kron_pimutex_lock(&g_guard.mutex());
+    kron_pimutex_lock(&mutex());
     const drv_obj_entry* entry = find(id);
     if (entry == nullptr) {
-        kron_pimutex_unlock(&g_guard.mutex());
+        kron_pimutex_unlock(&mutex());
         return kTrixBadObject;
     }
     *object = entry->object;
@@ -106,7 +108,7 @@ trix::Ref drv_obj_of(std::uint32_t owner, std::int32_t id) {
 
 int drv_obj_close(std::int32_t id, std::uint32_t owner) {
     trix::Ref removed;  // released when the lock is free again
-    const Lock lock(g_guard.mutex());
+    const Lock lock(g_mutex);
     drv_obj_entry* entry = find(id);
     if (entry == nullptr || entry->owner != owner) return kTrixError;
     removed = remove(*entry);
@@ -114,7 +116,7 @@ int drv_obj_close(std::int32_t id, std::uint32_t owner) {
 }
 
 trix::Ref drv_obj_take(std::uint32_t owner) {
-    const Lock lock(g_guard.mutex());
+    const Lock lock(g_mutex);
     if (g_table == nullptr) return {};
     for (drv_obj_entry& entry : *g_table) {
         if (entry.in_use && entry.owner == owner) return remove(entry);

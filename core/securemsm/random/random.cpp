@@ -2,8 +2,8 @@
 
 #include <cstring>
 
+#include "core/kernel/static_mutex.h"
 #include "core/securemsm/scm/scm.h"
-#include "core/securemsm/support/guard.h"
 #include "core/securemsm/support/scm_buffer.h"
 #include "core/services/msg/msg.h"
 #include "platform/tls/generator.h"
@@ -17,7 +17,7 @@ constexpr std::uint32_t kLegacyCommand = 0x2801;
 
 constexpr unsigned kDrawsWithASeed = 1000;
 
-constinit securemsm::Guard g_draws;
+constinit StaticMutex g_draws;
 scm_buffer* g_shared;
 tls::Generator g_generator;  // a draw is one step for all tasks, so it needs no lock
 
@@ -51,7 +51,7 @@ int draw(const scm_buffer& shared, std::uint32_t length, void* buffer) {
 }
 
 int draw_from_secure_world(std::uint32_t length, void* buffer) {
-    const Lock lock(g_draws.mutex());
+    const Lock lock(g_draws);
     MSG(kMsgLow, "SSL_TZ: PRNG Data Get START");
     if (g_shared == nullptr) g_shared = new scm_buffer(kLongestRandomDraw);
     int result = g_shared->address != nullptr ? 0 : create_scm_buffer(*g_shared);

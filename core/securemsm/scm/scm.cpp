@@ -4,10 +4,10 @@
 #include <memory>
 
 #include "core/debugtools/err.h"
+#include "core/kernel/static_mutex.h"
 #include "core/kernel/threads.h"
 #include "core/kernel/time_counts.h"
 #include "core/securemsm/scm/smc.h"
-#include "core/securemsm/support/guard.h"
 #include "core/securemsm/support/scm_buffer.h"
 #include "platform/bytes/bytes.h"
 #include "platform/hw/board.h"
@@ -47,7 +47,7 @@ constexpr struct {
 };
 constexpr int kLegacyResults[] = {0, -2, -3, -4, -5, -15, -16, -17, -18};
 
-constinit securemsm::Guard g_monitor;
+constinit StaticMutex g_monitor;
 Convention g_convention;
 scm_buffer* g_command_buffer;
 scm_buffer* g_boot_buffer;
@@ -80,7 +80,7 @@ int call_once(std::uint32_t id, scm_desc& desc, std::uint32_t fifth) {
 }
 
 int call_locked(std::uint32_t id, scm_desc& desc, std::uint32_t fifth) {
-    const Lock lock(g_monitor.mutex());
+    const Lock lock(g_monitor);
     return call_once(id, desc, fifth);
 }
 
@@ -154,7 +154,6 @@ bool is_legacy() { return scm_enabled && !scm_armv8_check(); }
 }  // namespace
 
 int scm_init() {
-    if (!g_monitor.create()) return kScmError;
     if (!is_legacy()) return 0;
     if (g_command_buffer == nullptr) g_command_buffer = make_buffer(kLegacyBufferSize);
     if (g_command_buffer == nullptr) return kScmNoMemory;
@@ -186,8 +185,7 @@ int tz_set_warm_boot_addr(std::uint32_t entry, std::uint32_t flags) {
 int tz_syscall(std::uint32_t service, std::uint32_t command, const void* request,
                std::uint32_t request_length, void* response, std::uint32_t response_length) {
     if (!scm_enabled) return 0;
-    if (!g_monitor.create()) return kScmError;
-    const Lock lock(g_monitor.mutex());
+    const Lock lock(g_monitor);
     return tz_syscall_unlocked(service, command, request, request_length, response,
                                response_length);
 }
@@ -212,7 +210,7 @@ int tz_syscall_unlocked(std::uint32_t service, std::uint32_t command, const void
 
 std::uint32_t tz_io_read(std::uint32_t address) {
     if (!is_legacy()) return read_register(scm_call2, address);
-    const Lock lock(g_monitor.mutex());
+    const Lock lock(g_monitor);
     return tz_io_read_atomic(address);
 }
 
@@ -224,7 +222,7 @@ std::uint32_t tz_io_read_atomic(std::uint32_t address) {
 
 int tz_io_write(std::uint32_t address, std::uint32_t value) {
     if (!is_legacy()) return write_register(scm_call2, address, value);
-    const Lock lock(g_monitor.mutex());
+    const Lock lock(g_monitor);
     return tz_io_write_atomic(address, value);
 }
 

@@ -4,9 +4,8 @@
 #include <array>
 #include <initializer_list>
 
-#include "core/kernel/mutexes.h"
+#include "core/kernel/static_mutex.h"
 #include "core/memory/heap.h"
-#include "core/securemsm/support/guard.h"
 #include "core/securemsm/trix/trix.h"
 #include "core/services/msg/msg.h"
 #include "platform/secure/ikeyrix/ikeyrix.h"
@@ -23,7 +22,7 @@ constexpr std::size_t kChunkBytes = 512;
 constexpr std::size_t kSpareBytes = 16;  // of a result, for the tag
 
 // Both may be used before any start-up row has run.
-securemsm::Guard g_opening;
+StaticMutex g_opening;
 trix_object g_service;
 
 // One request's parameter list.
@@ -138,7 +137,7 @@ bool run_cipher(std::uint32_t purpose, Bytes blob, Bytes parameters, Bytes input
 }  // namespace
 
 int ssl_KM_TA_crypto_services_initialize() {
-    const Lock lock(g_opening.mutex());
+    const Lock lock(g_opening);
     if (!trix_is_null(g_service)) return kOk;
 
     trix_load_keymaster();

@@ -5,35 +5,27 @@
 #include <utility>
 
 #include "core/kernel/conditions.h"
-#include "core/kernel/mutexes.h"
-#include "platform/kernel/kernel.h"
+#include "core/kernel/static_mutex.h"
 
 namespace securemsm {
 
 class Guard {
   public:
-    bool create() {
-        if (tried_) return created_;
-        const kernel::InterruptLock masked;
-        if (!std::exchange(tried_, true)) {
-            created_ = kron_pimutex_init(&mutex_) == 0 && kron_cond_init(&changed_) == 0;
-        }
-        return created_;
-    }
-    kron_mutex_t& mutex() {
-        create();
-        return mutex_;
-    }
+    kron_mutex_t& mutex() { return mutex_; }
 
     // Both with the mutex held, and held once.
-    void wait() { kron_cond_wait(&changed_, &mutex_); }
-    void wake_all() { kron_cond_broadcast(&changed_); }
+    void wait() { kron_cond_wait(&changed(), &mutex()); }
+    void wake_all() { kron_cond_broadcast(&changed()); }
 
   private:
-    kron_mutex_t mutex_{};
+    kron_cond_t& changed() {
+        if (!std::exchange(is_made_, true)) kron_cond_init(&changed_);
+        return changed_;
+    }
+
+    StaticMutex mutex_;
     kron_cond_t changed_{};
-    bool tried_ = false;
-    bool created_ = false;
+    bool is_made_ = false;
 };
 
 // Lets go of a mutex that is held, for a scope.

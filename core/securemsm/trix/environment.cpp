@@ -1,7 +1,7 @@
 // Openers, classes, and the loading of trusted applications.
+#include "core/kernel/static_mutex.h"
 #include "core/memory/heap.h"
 #include "core/securemsm/objects/objects.h"
-#include "core/securemsm/support/guard.h"
 #include "core/securemsm/trix/requests.h"
 #include "core/securemsm/trix/trix.h"
 #include "core/services/msg/msg.h"
@@ -13,7 +13,7 @@ namespace {
 
 constexpr char kKeymasterImage[] = "/firmware/image/keyrix32.mbn";
 
-constinit securemsm::Guard g_opening;
+constinit StaticMutex g_opening;
 trix_object g_keymaster;  // its controller, held for good
 
 int buffer_to_object(trix_object target, std::uint32_t op, const void* data, std::size_t size,
@@ -53,7 +53,6 @@ int trix_invoke_init() {
         MSG_ERROR("Driver object init failed\n");
         return kTrixFailure;
     }
-    if (!g_opening.create()) MSG_ERROR("Mutex init failed");
     trix_load_keymaster();
     if (trix_is_null(g_keymaster)) {
         log_line("Failed to load Key Master TA.  Another client may have opened it.");
@@ -135,5 +134,5 @@ trix_object ta_get_app_object(const char* path, trix_object* controller) {
     return application;
 }
 
-void ta_sync_lock() { kron_pimutex_lock(&g_opening.mutex()); }
-void ta_sync_unlock() { kron_pimutex_unlock(&g_opening.mutex()); }
+void ta_sync_lock() { kron_pimutex_lock(&static_cast<kron_mutex_t&>(g_opening)); }
+void ta_sync_unlock() { kron_pimutex_unlock(&static_cast<kron_mutex_t&>(g_opening)); }

@@ -1,10 +1,10 @@
 #include <algorithm>
 
 #include "core/kernel/memory/memory.h"
+#include "core/kernel/static_mutex.h"
 #include "core/memory/heap.h"
 #include "core/securemsm/random/random.h"
 #include "core/securemsm/ssl_km/ssl_km.h"
-#include "core/securemsm/support/guard.h"
 #include "core/storage/efs/efs.h"
 #include "dataservices/netservice/ssl/store/inner.h"
 #include "platform/bytes/bytes.h"
@@ -21,8 +21,8 @@ constexpr char kNoncePath[] = "/datatx/private/ssl/keyblob/takey.nonce";
 constexpr std::uint32_t kLongestUnaligned = 2048;
 constexpr std::uint32_t kPageBytes = 4096;
 
-Bytes g_blob;                         // in the heap, for good
-constinit securemsm::Guard g_cipher;  // one operation at a time: the keymaster has few
+Bytes g_blob;                    // in the heap, for good
+constinit StaticMutex g_cipher;  // one operation at a time: the keymaster has few
 
 // Bytes as the secure world takes them: many of them lie in whole pages.
 class Aligned {
@@ -79,7 +79,7 @@ int read_file(const char* path, Secret& content) {
 }
 
 bool run_cipher(std::uint32_t operation, Bytes nonce, Bytes input, Secret& output) {
-    const Lock lock(g_cipher.mutex());
+    const Lock lock(g_cipher);
     std::uint8_t* block;
     std::uint32_t length;
     if (ssl_km_ta_encrypt_decrypt(g_blob.data(), g_blob.size(), nonce.data(), input.data(),
@@ -163,7 +163,7 @@ Secret Secret::adopt(std::uint8_t* block, std::uint32_t size) {
 }
 
 int ssl::fetch_key() {
-    const Lock lock(g_cipher.mutex());
+    const Lock lock(g_cipher);
     if (!g_blob.empty()) return kOk;
     Secret blob;
     if (const int failed = read_key(blob)) return failed;
