@@ -386,10 +386,10 @@ int TarnStaticClient_CheckSrvBootstrapStatus(TarnStaticClient* client) {
         AGENT_TRACE(ERROR, "TarnStaticClient_CheckSrvBootstrapStatus called with invalid context!");
         return kBadArgument;
     }
-    const bool is_reloading =
-        client->core != nullptr && client->core->finish_phase == kFinishReload;
     Lwm2mCore_MarkBootstrapped(client->core);
-    if (is_reloading) Brant_DynamicObject_ReplaceRights(client);
+    if (client->core != nullptr && std::exchange(client->core->may_lack_rights, false)) {
+        Brant_DynamicObject_ReplaceRights(client);
+    }
     return 0;
 }
 

@@ -384,6 +384,12 @@ TEST(Dynamic, InstancesHaveRightsAlsoBehindABootstrapThatBringsNone) {
         Lwm2mCore_SetPostBootstrapMark(agent.core());
         for (int turn = 0; turn < 2; ++turn) TarnStaticClient_CheckSrvBootstrapStatus(agent.client);
         EXPECT_EQ("205 0.000000", agent.get("/3303/0/5700"));
+
+        Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapPending);
+        Lwm2mACL_ObjectDeleteHandler(agent.core());
+        Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapFailed);
+        TarnStaticClient_CheckSrvBootstrapStatus(agent.client);
+        EXPECT_EQ("205 0.000000", agent.get("/3303/0/5700")) << "it was never finished";
     });
 }
 

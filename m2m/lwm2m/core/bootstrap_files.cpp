@@ -145,6 +145,7 @@ void bring_back_what_stays(Lwm2mCoreContext* context) {
         ListHead_Remove(&entry);
         m2mb_os_free(&entry);
     }
+    context->may_lack_rights = true;
 }
 
 void save_bootstrap(Lwm2mCoreContext* context) {

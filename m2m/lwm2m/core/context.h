@@ -99,6 +99,7 @@ struct Lwm2mCoreContext {
     lwm2m::FinishPhase finish_phase = lwm2m::kFinishIdle;
     ListHead bootstrapped;  // the instances that the bootstrap server has written or deleted
     bool is_bootstrap_announced = false;  // to the session, and not asked for yet
+    bool may_lack_rights = false;         // what a bootstrap had cleared and is back
     std::int64_t failed_starts = 0;       // in a row, with this one; 0: it has not failed yet
     bool has_judged_starts = false;
     // Whom the agent has asked. It stays the bootstrap server until the finish, whatever it writes
