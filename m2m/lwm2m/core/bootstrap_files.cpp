@@ -116,15 +116,22 @@ void tell_bootstrapped() {
     if (!was_on) brant_lwm2m_urc_set_forced(false);
 }
 
-void load_rights_in_use(Lwm2mCoreContext* context) {
+// But for the records that memory has by now; perhaps only those that one of its servers owns.
+void load_rights_in_use(Lwm2mCoreContext* context, bool only_of_servers) {
     const char* directory = context->working_dir;
     const TreeKind tree = Lwm2mCore_CheckWorkingDir(directory);
     const auto list = tree != kNoTree ? read_object_list(directory, tree) : std::nullopt;
     if (!list) return;
-    for (const Path& instance : *list) {
-        if (instance.object != kAccessControlObject) continue;
-        const std::string file = path_in(directory, tree, file_name_of(instance));
+    for (const auto& [object, instance, none] : *list) {
+        if (object != kAccessControlObject || Lwm2mCore_InstanceExists(context, object, instance)) {
+            continue;
+        }
+        const std::string file = path_in(directory, tree, file_name_of({object, instance}));
         Lwm2mCore_LoadObjectsFromFile(context, file.c_str(), nullptr);
+        const int owner = Lwm2mACL_OwnerOf(context, instance);
+        if (only_of_servers && Lwm2mServer_Find(context, owner) == nullptr) {
+            Lwm2mCore_Delete(context, kInternal, object, instance, -1, -1, true);
+        }
     }
 }
 
@@ -153,10 +160,10 @@ void save_bootstrap(Lwm2mCoreContext* context) {
     Lwm2mCore_WriteToFileEnable(context, false);
     if (!Lwm2mCore_hasObjectBootstrappedFromServer(context, kAccessControlObject)) {
         AGENT_TRACE(LOG, "##### ACL adding ##### %s", context->working_dir);
-        // A full flash has no room for that tree.
-        if (!Lwm2mCore_LoadBootstrapObjects(context, context->working_dir, kAccessControlObject)) {
-            load_rights_in_use(context);
-        }
+        // What a server has made stays its own. A full flash has no room for that tree.
+        const bool has_tree =
+            Lwm2mCore_LoadBootstrapObjects(context, context->working_dir, kAccessControlObject);
+        load_rights_in_use(context, has_tree);
     }
     context->has_unsaved_accounts =
         !keep_copy(context->working_dir) || !Lwm2mCore_saveBootstrappedValuesFromMemory(context);
@@ -372,9 +379,7 @@ bool Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context) {
 
 void Lwm2mCore_GiveUpBootstrap(Lwm2mCoreContext* context) {
     const bool writes_to_file = std::exchange(context->writes_to_file, false);
-    if (Lwm2mCore_GetObjectNumInstances(context, kAccessControlObject) == 0) {
-        load_rights_in_use(context);
-    }
+    load_rights_in_use(context, false);
     bring_back_what_stays(context);
     context->writes_to_file = writes_to_file;
 }

@@ -285,7 +285,7 @@ TEST_P(BootstrapEnd, BringsTheFactorysRightsBackWithoutRoomForItsTree) {
     });
 }
 
-TEST(Persistence, AnUnfinishedBootstrapLeavesAServerTheInstancesThatItHasMade) {
+TEST_P(BootstrapEnd, LeavesAServerTheInstancesThatItHasMade) {
     run([] {
         put_settings(kAgentAtt);
         put_bootstrap_account(kAgentAtt);
@@ -299,9 +299,7 @@ TEST(Persistence, AnUnfinishedBootstrapLeavesAServerTheInstancesThatItHasMade) {
 
         begin_bootstrap(agent);
         give_server(agent, 1, 7);
-        Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapFailed);
-        agent.count_as_registered();
-        agent.port = kServerPort;
+        end_bootstrap(agent);
         EXPECT_EQ("205 7", agent.get("/2/1/3"));
     });
 }
