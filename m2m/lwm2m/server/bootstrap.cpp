@@ -155,8 +155,8 @@ void begin(Lwm2mCoreContext* context) {
 
 void recover(Lwm2mCoreContext* context) {
     if (is_for(kForBrant)) {
+        // The rights stay: their files do, and a new instance's would take the number of others.
         Lwm2mServer_ObjectDeleteHandler(context);
-        Lwm2mACL_ObjectDeleteHandler(context);
         Lwm2mSecurity_DestroyList(context);
     }
     if (!is_hold_off_over(context)) return;

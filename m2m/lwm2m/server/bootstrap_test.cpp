@@ -240,6 +240,18 @@ TEST(AgentBootstrap, AServerThatIsBackMeanwhileKeepsItsAccount) {
     });
 }
 
+// The host may make one meanwhile.
+TEST(AgentBootstrap, AFailedOneLeavesNoInstanceTheFileOfOthersRights) {
+    run([] {
+        testing_lwm2m::provision(kAgentBrn);
+        testing_lwm2m::put_default(kAgentBrn, "2_1", "0_0=3\r\n1_0=0\r\n3_0=101\r\n");
+        Agent agent({.id = kAgentBrn});
+        Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapFailed);
+        Lwm2m_BootstrapProcess(agent.core());
+        EXPECT_EQ(2, Lwm2mACL_CreateInstance(agent.core(), 3303, 0, kInstanceRights, 101));
+    });
+}
+
 TEST(AgentBootstrap, CustomerModulesFindNoneOfItsKeys) {
     run([] {
         using testing_lwm2m::tlv_resource;
