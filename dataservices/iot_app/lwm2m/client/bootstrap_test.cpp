@@ -359,6 +359,22 @@ TEST(Bootstrap, ARefusalIsTriedAgainByTheSchedule) {
     });
 }
 
+// Else calls that last for little more than the hold-off never lead to it.
+TEST(Bootstrap, TheHoldOffCountsAlsoForTheNextCall) {
+    run([] {
+        Scripted silent;
+        script("set dns " + std::to_string(scripted_port));
+        provision({.config = "MAX_BOOTSTRAP_WAIT_TIME=200;"});
+        put("/datatx/bootstrap.ini", bootstrap_server("coap://bootstrap.test:5683", 0));
+        lwm2m_client_start();
+        const auto looks_for_it = [] { return has_logged("Trying DNS resolve"); };
+        ASSERT_TRUE(within(220, looks_for_it));
+        script("call drop 0 36");
+        log().clear();
+        EXPECT_TRUE(within(100, looks_for_it));
+    });
+}
+
 TEST(Bootstrap, ABusyServerIsAskedAgainWithinTheHour) {
     run([] {
         Manager bootstrap;

@@ -20,6 +20,8 @@ constexpr std::uint32_t kFirstPauseSeconds = 1800, kLongestPauseSeconds = 86400;
 // The next cycle may be a day away, and the server only busy with a whole fleet.
 void fail(lwm2m_context* context, lwm2m_server* server) {
     fail_server(server, STATE_BS_FAILED);
+    // It has held off before the data call ended. The next one may not last for another time.
+    if (server->status == STATE_DEREGISTERED) server->status = STATE_BS_HOLD_OFF;
     if (server->status == STATE_BS_FAILED) {
         server->update_pause_s =
             std::clamp(server->update_pause_s * 2, kFirstPauseSeconds, kLongestPauseSeconds);
