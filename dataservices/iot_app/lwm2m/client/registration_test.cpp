@@ -498,6 +498,17 @@ TEST(Registration, ARestartTellsTheServerWhereTheClientIs) {
     });
 }
 
+// Else it forgets the client, which goes by the new one.
+TEST(Registration, ARestartTellsALifetimeThatTheServerMayNotHaveHeard) {
+    run_managed([](Manager& server) {
+        EXPECT_EQ(server.ask("put /1/0/1 0 500"), "2.04");
+        lwm2m_client::raise(LWM2M_RESTART_IND);
+        sleep_s(3);
+        while (server.receive(0)) continue;  // lost
+        EXPECT_EQ(server.next(), "POST /rd/5a?lt=500&b=UQ");
+    });
+}
+
 TEST(Registration, OlderFirmwareLeavesOneInWhichNobodyKnowsWhoObservesApplications) {
     run_managed([](Manager& server) {
         constexpr char kObjectOfAnApplication[] = "\x65\x00\x09\xE7\x0C\0\0\x04\0\0\x01";

@@ -21,6 +21,7 @@ constexpr int kStatusFileMode = 0744;
 constexpr std::size_t kCountSize = 4, kEntrySize = 160;
 // In a registered entry, a copy of its first word. Older firmware keeps it as it was.
 constexpr std::size_t kCopyWord = 2;
+constexpr std::size_t kPauseWord = 5;  // there: 0 when the server has heard all
 constexpr std::uint8_t kRegisteredCode = 1, kDisabledCode = 2, kNothingCode = 5, kLastCode = 12;
 
 // What a status code stands for, and which field each of an entry's words holds.
@@ -129,6 +130,9 @@ void note(const lwm2m_server& server, Entry& entry) {
     }
     if (entry.code != kRegisteredCode) return;
     entry.words[kCopyWord] = entry.words[0];
+    // The power may go before the update.
+    if ((server.changes & kUpdateNeeded) != 0)
+        entry.words[kPauseWord] = std::max(entry.words[kPauseWord], 1u);
     std::ranges::fill(entry.location, '\0');
     location_of(server).copy(entry.location, sizeof entry.location - 1);
 }
