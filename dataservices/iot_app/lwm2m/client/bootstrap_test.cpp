@@ -326,6 +326,20 @@ TEST(Bootstrap, AServerThatStaysHearsOfItsNewLifetime) {
     });
 }
 
+// Both number their clients alike, and would take an update for another client's.
+TEST(Bootstrap, AServerAtAnotherAddressIsRegisteredWith) {
+    let_applications_ask_for_bootstraps();
+    run([] {
+        Manager bootstrap, next, server;
+        start({.documents = bootstrap_server(bootstrap.uri(), 1)});
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        EXPECT_EQ(bootstrap_with("put /0/0/0 0 " + next.uri(), bootstrap), "2.04");
+        EXPECT_TRUE(next.next(30).starts_with("POST /rd?"));
+    });
+}
+
 TEST(Bootstrap, AClockThatIsPutRightDoesNotBreakItOff) {
     run([] {
         Manager bootstrap, server;

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "core/storage/efs/efs.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
 #include "dataservices/iot_app/lwm2m/objects/parts.h"
 #include "platform/tls/certificates.h"
@@ -233,13 +234,25 @@ std::uint8_t take_owned_text(const lwm2m_value& value, char*& to) {
     return text ? take_new_text(*text, to) : +coap::kBadRequest;
 }
 
+// At another address nobody knows the registration, or its location is another device's.
+std::uint8_t set_uri(const lwm2m_value& value, security_instance& instance) {
+    const auto uri = text_of(value);
+    if (!uri) return coap::kBadRequest;
+    lwm2m_server* const server = find_server(instance.short_id);
+    if (server != nullptr && instance.uri != nullptr && *uri != instance.uri) {
+        server->status = STATE_DEREGISTERED;
+        persist_status(server);
+    }
+    return take_new_text(*uri, instance.uri);
+}
+
 std::uint8_t set_value(const lwm2m_value& value, security_instance& instance,
                        std::uint16_t resource_instance) {
     static constexpr char kWriter[] = "prv_security_write";
     std::uint8_t result;
     switch (value.id) {
         case kUri:
-            return take_owned_text(value, instance.uri);
+            return set_uri(value, instance);
         case kIsBootstrap:
             result = take_bool(value, instance.is_bootstrap);
             if (instance.is_bootstrap) {
