@@ -743,6 +743,16 @@ TEST(PowerSaving, ItKeepsNobodyAwakeWithoutANetworkThatItMayUse) {
     }
 }
 
+TEST(PowerSaving, ItWaitsForItsNetworkAlsoWhereItIsToSleepAfterAFewQuietSeconds) {
+    const testing_flash::Folder folder;
+    Manager server;
+    const auto registers = [&] {
+        start({.config = "ACK_TIMEOUT=5;"});
+        std::quick_exit(server.next(60).starts_with("POST /rd?") ? 0 : 1);
+    };
+    EXPECT_EQ(live_once(folder, "net none\nat 30 net home", registers), folder.kPoweredOff);
+}
+
 TEST(PowerSaving, ItSleepsSoonWhenItsDataCallsAreRefused) {
     // In the second case the client gives up before, and begins anew a day later.
     for (const char* more : {"", "MAX_NO_RETRIES=1;"}) {
