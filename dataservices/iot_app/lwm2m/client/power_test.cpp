@@ -123,6 +123,19 @@ TEST(PowerSaving, AnObservationNarrowsTheWindowUntilItIsCancelled) {
     });
 }
 
+TEST(PowerSaving, ValuesThatAreDueAlmostTogetherAreToldInOneGo) {
+    run_voting([](Manager& server) {
+        for (const char* path : {"/7/0", "/1/0"}) {
+            server.ask(std::string("put ") + path + "?pmax=1000");
+            server.ask(std::string("observe ") + path);
+            sleep_s(5);
+        }
+        EXPECT_EQ(server.next(1000), "POST /rd/5a");
+        EXPECT_TRUE(server.next().starts_with("2.05 #2"));
+        EXPECT_TRUE(server.next(10).starts_with("2.05 #2"));
+    });
+}
+
 TEST(PowerSaving, AnObservationThatIsNotToldDoesNotKeepItAwake) {
     run_voting([](Manager& server) {
         EXPECT_EQ(server.ask("post /15 11542 0x080009c10050c10102c10400"), "2.01 /15/0");

@@ -149,5 +149,6 @@ std::optional<lwm2m_psm_window> lwm2m_client::window_of(lwm2m_context* context,
 
 std::uint32_t lwm2m_client::early_seconds(const lwm2m_context& context, const lwm2m_uri& path,
                                           std::uint32_t pmax) {
-    return may_sleep(context) && !is_busy() ? leeway(path, pmax) : 0;
+    // Told more often than that, the client is never quiet, and no time is saved.
+    return may_sleep(context) && pmax > cfg_info.ack_timeout ? leeway(path, pmax) : 0;
 }
