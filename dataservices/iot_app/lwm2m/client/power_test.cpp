@@ -797,6 +797,22 @@ TEST(PowerSaving, ItSleepsWithinMinutesWhenTheNetworkEndsEachDataCallSoon) {
     }
 }
 
+// Its handshake fails after two minutes, which none of the calls lasts.
+TEST(PowerSaving, ASilentServerDoesNotKeepItAwakeWhereEachDataCallEndsSoon) {
+    for (const int call_s : {45, 110}) {
+        const testing_flash::Folder folder;
+        const auto body = [&] {
+            start({.uri = "coaps://10.0.2.2:1",
+                   .security = R"({"n":"2","v":0},{"n":"3","sv":"me"},{"n":"5","sv":"k"})"});
+            while (now_s() < 1800) {
+                sleep_s(call_s);
+                script("call drop 0 36");
+            }
+        };
+        EXPECT_EQ(live_once(folder, "", body), hw::kResetStatus) << call_s;
+    }
+}
+
 TEST(PowerSaving, AServerMaySpeakAlsoWhereEachDataCallEndsSoon) {
     run_voting([](Manager& server) {
         while (now_s() < 400) {

@@ -8,6 +8,7 @@
 #include "core/memory/heap.h"
 #include "dataservices/iot_app/coap/coap.h"
 #include "dataservices/iot_app/lwm2m/connections/calls.h"
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/netservice/dns/servers.h"
 #include "dataservices/netservice/iface/address.h"
@@ -390,6 +391,14 @@ apn_cfg* apn_to_reconnect(lwm2m_context* context, const lwm2m_server& server) {
     return nullptr;
 }
 
+// Whether a server that was silent may be heard over the data call that has just come.
+bool is_another_chance(const lwm2m_context& context, const lwm2m_server& server) {
+    const auto& client = lwm2m_client_data;
+    // Where each call ends before a handshake has failed, the module would never sleep.
+    if (may_sleep(context) && lwm2m_gettime() < client.unsteady_until) return false;
+    return server.has_connected || !client.has_slept;  // the first one after a sleep is no news
+}
+
 }  // namespace
 
 void lwm2m_client::end_connecting() { ++life; }
@@ -440,8 +449,7 @@ void lwm2m_reconnect_servers(lwm2m_context* context) {
 
 void lwm2m_reconnect_server(lwm2m_context* context, lwm2m_server* server) {
     AddressText own;
-    // Over another call it may be heard. The first one after the module's sleep is no news.
-    if (server->has_connected || !lwm2m_client_data.has_slept) {
+    if (is_another_chance(*context, *server)) {
         repeat_update_at_once(*server);
         retry_at_once(*server);
     }

@@ -459,8 +459,8 @@ void forget_next_turn() {
 }
 
 std::uint32_t lasting_call_seconds() {
-    constexpr std::uint32_t kTalkSeconds = 30;
-    return later(cfg_info.ack_timeout, kTalkSeconds);
+    constexpr std::uint32_t kTalkSeconds = 30, kHandshakeSeconds = 120;
+    return later(std::max(cfg_info.ack_timeout, kHandshakeSeconds), kTalkSeconds);
 }
 
 void note_short_calls(std::uint32_t since) {
