@@ -12,6 +12,9 @@ class StaticMutex {
         if (!is_made_) make();
         return mutex_;
     }
+    // For what no scope holds.
+    void lock() { kron_pimutex_lock(&static_cast<kron_mutex_t&>(*this)); }
+    void unlock() { kron_pimutex_unlock(&mutex_); }
 
   private:
     void make() {

@@ -1,11 +1,10 @@
 #include "core/power/coreutils/object_queue.h"
 
 #include <new>
-#include <utility>
 
 #include "core/buses/dsr/dsr.h"
 #include "core/debugtools/err.h"
-#include "core/kernel/mutexes.h"
+#include "core/kernel/static_mutex.h"
 #include "core/memory/heap.h"
 #include "platform/kernel/kernel.h"
 
@@ -41,8 +40,7 @@ struct CoreObjectQueue {
 namespace {
 
 // Of all queues: a handler never runs beside another one.
-kron_mutex_t serial;
-bool serial_made;
+StaticMutex serial;
 
 Message* take_first(CoreObjectQueue& queue) {
     kernel::InterruptLock masked;
@@ -129,10 +127,6 @@ CoreObjectQueue* core_object_queue_create(core_object_handler handler) {
     if (block == nullptr) ERR_FATAL("object_queue", __LINE__, 0, 0, 0);
     auto* queue = new (block) CoreObjectQueue{handler, nullptr, 0, 0, nullptr, nullptr};
     queue->end = &queue->first;
-    {
-        kernel::InterruptLock masked;
-        if (!std::exchange(serial_made, true)) kron_pimutex_init(&serial);
-    }
     if (!add_workers(*queue)) ERR_FATAL("object_queue", __LINE__, 0, 0, 0);
     return queue;
 }

@@ -22,8 +22,6 @@ constinit StaticMutex g_mutex;
 Table* g_table;
 std::uint32_t g_users;
 
-kron_mutex_t& mutex() { return g_mutex; }
-
 drv_obj_entry* find(std::int32_t id) {
     const std::uint32_t index = static_cast<std::uint32_t>(id) - kDrvObjFirstId;
     if (g_table == nullptr || index >= kDrvObjSlots) return nullptr;
@@ -41,7 +39,7 @@ drv_obj_entry* free_entry(std::uint32_t owner) {
 // Nobody runs between the two steps, who could close the entry and so end the object.
 void unlock_and_retain(trix_object object) {
     const kernel::InterruptLock masked;
-    kron_pimutex_unlock(&mutex());
+    g_mutex.unlock();
     trix_retain(object);
 }
 
@@ -68,10 +66,10 @@ void drv_obj_table_deinit() {
 }
 
 int drv_obj_open(trix_invoke_fn invoke, void* context, std::uint32_t owner, std::int32_t* id) {
-    kron_pimutex_lock(&mutex());
+    g_mutex.lock();
     drv_obj_entry* entry = free_entry(owner);
     if (entry == nullptr) {
-        kron_pimutex_unlock(&mutex());
+        g_mutex.unlock();
         return kTrixNoSlots;
     }
     *entry = {{invoke, context}, true, owner};
@@ -86,10 +84,10 @@ int drv_obj_recover(std::int32_t id, trix_object* object) {
 }
 
 int drv_obj_recover_owned(std::int32_t id, trix_object* object, std::uint32_t* owner) {
-    kron_pimutex_lock(&mutex());
+    g_mutex.lock();
     const drv_obj_entry* entry = find(id);
     if (entry == nullptr) {
-        kron_pimutex_unlock(&mutex());
+        g_mutex.unlock();
         return kTrixBadObject;
     }
     *object = entry->object;

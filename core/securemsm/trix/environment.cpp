@@ -134,5 +134,5 @@ trix_object ta_get_app_object(const char* path, trix_object* controller) {
     return application;
 }
 
-void ta_sync_lock() { kron_pimutex_lock(&static_cast<kron_mutex_t&>(g_opening)); }
-void ta_sync_unlock() { kron_pimutex_unlock(&static_cast<kron_mutex_t&>(g_opening)); }
+void ta_sync_lock() { g_opening.lock(); }
+void ta_sync_unlock() { g_opening.unlock(); }

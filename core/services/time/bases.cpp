@@ -7,7 +7,7 @@
 #include <cstring>
 
 #include "core/debugtools/err.h"
-#include "core/kernel/mutexes.h"
+#include "core/kernel/static_mutex.h"
 #include "core/kernel/threads.h"
 #include "core/services/msg/msg.h"
 #include "core/services/time/items.h"
@@ -24,7 +24,7 @@ constexpr std::uint32_t kChangeRecordSize = 49;
 time_genoff bases[kTimeBases];
 std::uint32_t reset_mask;
 std::uint32_t sets;
-kron_mutex_t mutex;  // one offset changes at a time
+StaticMutex mutex;  // one offset changes at a time
 
 void compute_sum(time_genoff& base) {
     base.sum = base.offset;
@@ -156,8 +156,6 @@ void set(time_genoff& base, const time_genoff_args& args) {
 }
 
 }  // namespace
-
-void bases_start() { kron_pimutex_init(&mutex); }
 
 void base_initialise(time_genoff& base) {
     if (base.init_cb != nullptr) base.init_cb(&base);

@@ -3,8 +3,6 @@
 
 #include "core/services/time/time.h"
 
-void bases_start();
-
 // Loads the base's offset and lets it serve. Base 0 comes first: the others follow it.
 void base_initialise(time_genoff& base);
 // After that of base 0: whether nobody has set the real-time clock, and no battery has kept it.

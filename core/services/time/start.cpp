@@ -63,7 +63,6 @@ void time_init() {
     if (started) return;
     started = true;
     config_read();
-    bases_start();
     uptime_start();
 }
 

@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <array>
 
+#include "core/kernel/static_mutex.h"
+
 namespace {
 
-kron_mutex_t mutex;
-bool mutex_exists;
+StaticMutex mutex;
 
 std::array<const DalDriverList*, 32> lists;
 DalDriverList image_drivers;
@@ -31,20 +32,9 @@ void dal_image_devices(const DalDriverList& drivers, const DalStringDeviceTable&
     image_names = names;
 }
 
-int dalsys() {
-    if (!mutex_exists) {
-        kron_pimutex_init(&mutex);
-        mutex_exists = true;
-    }
-    return DalSys_RegisterDriverList(&image_drivers);
-}
+int dalsys() { return DalSys_RegisterDriverList(&image_drivers); }
 
-int DalSys_Deinit() {
-    const int result = DalSys_DeregisterDriverList(&image_drivers);
-    kron_pimutex_destroy(&mutex);
-    mutex_exists = false;
-    return result;
-}
+int DalSys_Deinit() { return DalSys_DeregisterDriverList(&image_drivers); }
 
 int DalSys_RegisterDriverList(const DalDriverList* list) {
     return list == nullptr ? kDalFailure : replace(nullptr, list);

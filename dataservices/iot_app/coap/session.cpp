@@ -3,6 +3,7 @@
 #include <cmath>
 #include <memory>
 
+#include "core/kernel/static_mutex.h"
 #include "core/securemsm/random/random.h"
 #include "dataservices/iot_app/coap/transaction.h"
 
@@ -11,7 +12,7 @@ IOTAPP_LOG_SOURCE("dxi_coap");
 namespace coap {
 namespace {
 
-kron_mutex_t list_mutex;
+StaticMutex list_mutex;
 Session* sessions;  // the newest first
 
 Session* with_id(coap_session_id id) {
@@ -78,8 +79,6 @@ Held::~Held() {
     std::destroy_at(session_);
     heap::free(session_);
 }
-
-void init_sessions() { kron_pimutex_init(&list_mutex); }
 
 Result create_session(coap_session_id* out, const coap_session_config& config,
                       std::uint32_t module) {

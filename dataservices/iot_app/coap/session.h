@@ -63,8 +63,6 @@ class Held {
     Session* session_;
 };
 
-void init_sessions();
-
 // `config` holds a callback that the firmware can call.
 Result create_session(coap_session_id* out, const coap_session_config& config,
                       std::uint32_t module);

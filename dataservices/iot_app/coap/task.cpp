@@ -152,10 +152,7 @@ void serve() {
 
 }  // namespace coap
 
-void coap_init() {
-    kron_signal_init(&coap::signal);
-    coap::init_sessions();
-}
+void coap_init() { kron_signal_init(&coap::signal); }
 
 void coap_task() {
     rcinit_task_ready();

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "core/kernel/module/module.h"
+#include "core/kernel/static_mutex.h"
 #include "core/kernel/time_counts.h"
 #include "dataservices/netmgr/calls/state.h"
 #include "dataservices/netservice/regions/regions.h"
@@ -26,7 +27,7 @@ struct {
     // A command has at most two for each handle: an end, and a start behind it that fails.
     std::array<Event, 2 * kNetmgrHandles> waiting;
     unsigned count;
-    kron_mutex_t calling;  // held while the callback of `called` runs
+    StaticMutex calling;  // held while the callback of `called` runs
     dss_handle called;
 } g;
 
@@ -104,8 +105,6 @@ void queue_event(const netmgr_hndl& handle, dss_event event, dss_payload data) {
     g.waiting[g.count++] = {handle.value, link, event, data};
 }
 
-void start_events() { kron_pimutex_init(&g.calling); }
-
 void deliver_events() {
     for (Event& event : std::span(g.waiting).first(std::exchange(g.count, 0))) {
         const Owner<std::uint8_t> data(event.payload.data);
@@ -118,8 +117,9 @@ void deliver_events() {
 
 void wait_for_callback(dss_handle handle) {
     if (g.called != handle) return;
-    if (kron_pimutex_lock_timed(&g.calling, kCallbackWaitMs * kKronCountsPerMs) == 0) {
-        kron_pimutex_unlock(&g.calling);
+    kron_mutex_t& calling = g.calling;
+    if (kron_pimutex_lock_timed(&calling, kCallbackWaitMs * kKronCountsPerMs) == 0) {
+        kron_pimutex_unlock(&calling);
     }
 }
 

@@ -86,8 +86,6 @@ void let_go(netmgr_hndl& handle) {
 void netmgr_dss(kron_dxi_handler requests, void (*ready)()) {
     if (initialised) return MSG(kMsgHigh, "Net manager module is already initialized");
     kron_dxi_register(dxi::kDataCallIds, requests);
-    create_lock();
-    start_events();
     initialised = start_parts();
     ready();
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/kernel/static_mutex.h"
 #include "core/memory/heap.h"
 
 std::array<netmgr_hndl*, kNetmgrHandles> netmgr_store_table;
@@ -21,22 +22,20 @@ int netmgr_nipd_is_match_link_up(const netmgr_hndl* handle) {
 namespace netmgr {
 namespace {
 
-kron_mutex_t service_lock;
+StaticMutex service_lock;
 
 }  // namespace
 
 bool initialised;
 
-void create_lock() { kron_pimutex_init(&service_lock); }
-
 void lock() {
     MSG(kMsgLow, "LOCK MUTEX %p", &service_lock);
-    kron_pimutex_lock(&service_lock);
+    service_lock.lock();
 }
 
 void unlock() {
     MSG(kMsgLow, "UNLOCK MUTEX %p", &service_lock);
-    kron_pimutex_unlock(&service_lock);
+    service_lock.unlock();
 }
 
 void* allocate(std::size_t size) {

@@ -134,7 +134,6 @@ namespace netmgr {
 
 // ---- The service lock and memory; these need no lock
 
-void create_lock();
 void lock();
 void unlock();
 struct Locked {
@@ -267,8 +266,7 @@ void give_up_first_place(int link);  // its users have ended the call
 
 // In the command thread. Takes `data` over.
 void queue_event(const netmgr_hndl& handle, dss_event event, dss_payload data = {});
-// These need no lock, and the last two must not hold it.
-void start_events();
+// These must not hold the lock.
 void deliver_events();
 void wait_for_callback(dss_handle handle);
 

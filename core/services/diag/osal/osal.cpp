@@ -1,6 +1,7 @@
 #include "core/services/diag/osal/osal.h"
 
 #include "core/kernel/start_thread.h"
+#include "core/kernel/static_mutex.h"
 #include "core/services/msg/msg.h"
 
 namespace {
@@ -19,9 +20,8 @@ struct Entry {
 };
 
 struct {
-    bool ready;
-    kron_mutex_t table_mutex;
-    kron_mutex_t timer_mutex;
+    StaticMutex table_mutex;
+    StaticMutex timer_mutex;
     Entry threads[30];
     std::uint32_t last_error;
 } g;
@@ -46,18 +46,6 @@ int define_signal(timer_type* timer, timer_group_type* group, osal_thread* threa
                   std::uint32_t bits) {
     if (thread == nullptr) return kNullArgument;
     return define(timer, group, kTimerNotifySignal, &thread->signal, bits);
-}
-
-int prepare(osal_thread& thread) {
-    {
-        const kernel::InterruptLock once;
-        if (!g.ready) {
-            kron_pimutex_init(&g.table_mutex);
-            kron_pimutex_init(&g.timer_mutex);
-        }
-        g.ready = true;
-    }
-    return result(kron_signal_init(&thread.signal));
 }
 
 // The entry of a thread, or a free one for none. The caller holds the mutex.
@@ -147,7 +135,7 @@ std::uint32_t osal_last_error() { return g.last_error; }
 
 int osal_create_thread(osal_thread* thread, const osal_thread_params* params) {
     if (thread == nullptr || params == nullptr) return kNullArgument;
-    if (prepare(*thread) != kOk) return kFailed;
+    if (kron_signal_init(&thread->signal) != 0) return kFailed;
     osal_init_mutex(&thread->mutex);
     const auto give_up = [thread] {
         kron_signal_destroy(&thread->signal);
@@ -174,7 +162,7 @@ int osal_create_thread(osal_thread* thread, const osal_thread_params* params) {
 
 int osal_register_thread(kron_thread_t id, osal_thread* thread) {
     if (id == nullptr || thread == nullptr) return kNullArgument;
-    if (prepare(*thread) != kOk) return kFailed;
+    if (kron_signal_init(&thread->signal) != 0) return kFailed;
     thread->id = id;
     Lock lock(g.table_mutex);
     Entry* entry = find(nullptr);
@@ -196,7 +184,7 @@ int osal_delete_thread(osal_thread* thread) {
 
 osal_thread* osal_thread_self() {
     const kron_thread_t self = kron_thread_get_id();
-    if (self == nullptr || !g.ready) return nullptr;
+    if (self == nullptr) return nullptr;
     Lock lock(g.table_mutex);
     const Entry* entry = find(self);
     return entry == nullptr ? nullptr : entry->thread;

@@ -3,8 +3,8 @@
 #include <new>
 
 #include "core/kernel/dxi/waits.h"
-#include "core/kernel/mutexes.h"
 #include "core/kernel/signals.h"
+#include "core/kernel/static_mutex.h"
 #include "core/memory/heap.h"
 #include "dataservices/netservice/ssl/store/inner.h"
 
@@ -27,18 +27,14 @@ struct Entry {
 };
 
 struct Cache {
-    bool exists;
-    kron_mutex_t mutex;
+    StaticMutex mutex;
     Entry* entries;
 };
 
 Cache g_caches[kDeviceIdentity + 1];
 
 Cache* cache_of(std::uint8_t type) {
-    if (type >= std::size(g_caches)) return nullptr;
-    Cache& cache = g_caches[type];
-    if (!cache.exists) cache.exists = kron_pimutex_init(&cache.mutex) == 0;
-    return cache.exists ? &cache : nullptr;
+    return type < std::size(g_caches) ? &g_caches[type] : nullptr;
 }
 
 // ---- Under the cache's mutex
@@ -120,7 +116,6 @@ int ssl_cache_release(std::uint8_t type, const void* data) {
 // An entry whose file is still being read may get the old content or the new.
 void ssl_cache_forget(const char* path) {
     for (Cache& cache : g_caches) {
-        if (!cache.exists) continue;
         const Lock lock(cache.mutex);
         for (Entry* entry = cache.entries; entry != nullptr; entry = entry->next)
             entry->is_stale |= std::strcmp(entry->name(), path) == 0;
