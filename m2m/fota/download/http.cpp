@@ -350,42 +350,54 @@ bool refuses_rest(std::uint32_t code) {
     return code / 100 == 4 && std::ranges::count(kForNow, code) == 0;
 }
 
-Status receive(Session& session) {
-    constexpr std::uint32_t kOk = 200;
-    const Reception& reception = session.reception;
-    bool asks_for_rest = reception.total() != 0, is_first = true;
-    for (;;) {
-        Piece* message = nullptr;
-        std::uint32_t silence_ms = 0;
-        while (m2mb_os_q_rx(g.queue, &message, m2mb_os_ms2ticks(kLookMs)) != M2MB_OS_SUCCESS) {
-            silence_ms += kLookMs;
-            const bool is_lost = reception.total() != 0 && silence_ms >= kLongestSilenceMs;
-            if (is_lost || !reception.has_context()) return M2MB_FOTA_BROKEN_OFF;
-        }
-        const m2mb::Ptr<Piece> piece(message);
-        const int state = piece != nullptr ? piece->state : httpc::kNoMemory;
-        if (state < 0) return status_of_error(state);
-        const bool is_part = piece->code == kPartialContent;
-        const bool is_elsewhere = piece->begin != kNotTold && piece->begin != reception.total();
-        const bool is_of_other = is_part && (is_elsewhere || is_other(piece->file));
-        if (asks_for_rest && (!is_part || is_of_other)) {
-            // It takes no ranges, or has another package by now.
-            if (is_of_other || piece->code == kOk || refuses_rest(piece->code)) {
-                session.reception.begin_again();
-            }
-            if (piece->code != kOk) return M2MB_FOTA_NO_PACKAGE;
-            asks_for_rest = false;
-        }
-        if (std::exchange(is_first, false) && !is_part) g.file = piece->file;
-        g.file.size = std::max(g.file.size, piece->file.size);
-        if (!m2mb_fota_http_write_partition(session, *piece)) return M2MB_FOTA_NOT_STORED;
-        TRACE(DEBUG, "STATE: %ld, CURR LEN: %ld, TOTAL LEN: %ld\n\n", long(state),
-              long(piece->length), long(reception.total()));
-        if (state != httpc::kComplete) continue;
-        if (reception.total() == 0) return M2MB_FOTA_NO_PACKAGE;
-        if (is_part && reception.total() < g.file.size) return M2MB_FOTA_BROKEN_OFF;
-        return m2mb_fota_http_write_last_block(session);
+// Replaces a piece by the server's next one, unless there is a reason why none comes.
+Status await_piece(const Reception& reception, m2mb::Ptr<Piece>& piece) {
+    piece.reset();  // the next one may need its room
+    Piece* message = nullptr;
+    std::uint32_t silence_ms = 0;
+    while (m2mb_os_q_rx(g.queue, &message, m2mb_os_ms2ticks(kLookMs)) != M2MB_OS_SUCCESS) {
+        silence_ms += kLookMs;
+        const bool is_lost = reception.total() != 0 && silence_ms >= kLongestSilenceMs;
+        if (is_lost || !reception.has_context()) return M2MB_FOTA_BROKEN_OFF;
     }
+    piece.reset(message);
+    const int state = piece != nullptr ? piece->state : httpc::kNoMemory;
+    return state < 0 ? status_of_error(state) : kGoOn;
+}
+
+// With its first piece: whether an answer goes on where the last one has ended, or begins anew.
+Status begin_answer(Reception& reception, const Piece& piece) {
+    constexpr std::uint32_t kOk = 200;
+    const bool is_part = piece.code == kPartialContent;
+    const bool is_elsewhere = piece.begin != kNotTold && piece.begin != reception.total();
+    const bool is_of_other = is_part && (is_elsewhere || is_other(piece.file));
+    if (reception.total() != 0 && (!is_part || is_of_other)) {
+        // It takes no ranges, or has another package by now.
+        if (is_of_other || piece.code == kOk || refuses_rest(piece.code)) reception.begin_again();
+        if (piece.code != kOk) return M2MB_FOTA_NO_PACKAGE;
+    }
+    if (!is_part) g.file = piece.file;
+    g.file.size = std::max(g.file.size, piece.file.size);
+    return kGoOn;
+}
+
+Status receive(Session& session) {
+    const Reception& reception = session.reception;
+    m2mb::Ptr<Piece> piece;
+    bool has_begun = false;
+    do {
+        if (const Status failed = await_piece(reception, piece)) return failed;
+        if (!std::exchange(has_begun, true)) {
+            if (const Status refused = begin_answer(session.reception, *piece)) return refused;
+        }
+        if (!m2mb_fota_http_write_partition(session, *piece)) return M2MB_FOTA_NOT_STORED;
+        TRACE(DEBUG, "STATE: %ld, CURR LEN: %ld, TOTAL LEN: %ld\n\n", long(piece->state),
+              long(piece->length), long(reception.total()));
+    } while (piece->state != httpc::kComplete);
+    if (reception.total() == 0) return M2MB_FOTA_NO_PACKAGE;
+    const bool is_part = piece->code == kPartialContent;
+    if (is_part && reception.total() < g.file.size) return M2MB_FOTA_BROKEN_OFF;
+    return m2mb_fota_http_write_last_block(session);
 }
 
 void m2mb_fota_http_disconnect(const Session& session) {
