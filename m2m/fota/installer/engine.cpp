@@ -53,6 +53,7 @@ class Engine {
     bool check_backup_blocks() const;
     bool check_backup_space(std::uint32_t buffers) const;
     bool check_geometry();
+    bool prepare(std::uint32_t operation);
 
     bool read_section(std::uint64_t offset, Section* section) const;
     bool place_section(Section* section) const;
@@ -398,12 +399,8 @@ bool Engine::rehearse() const {
     return !has_preview || each_section(nullptr, blank);
 }
 
-bool Engine::run(std::uint32_t operation) {
-    const bool wants_new = operation == kVerifyNew;
-    if (wants_new || operation == kVerifySource) operation = kVerifyOld;
-    if (!read_header(0, &main_)) return false;
-    if (main_.newSize == 0) return true;
-    if (operation == kUpdate && is_set(kNoScout)) operation = kUpdateWithoutScout;
+// Checks the delta as a whole, and what the device offers for it.
+bool Engine::prepare(std::uint32_t operation) {
     vcmG.operation = operation;
     vcmG.uses_backups = operation == kUpdate || operation == kUpdateWithoutScout;
     vcmG.sector_size = main_.sector_size;
@@ -422,7 +419,16 @@ bool Engine::run(std::uint32_t operation) {
     }
     if ((main_.flags & kSeveralSections) != 0) vcmG.num_sections = main_.dwNumOfDeltas;
     if (vcmG.num_sections == 0 || vcmG.num_sections > kMostSections) return fail(kBadFormat);
-    if (!survey() || !allocate_buffer(&work_, vcmG.sector_size)) return false;
+    return survey() && allocate_buffer(&work_, vcmG.sector_size);
+}
+
+bool Engine::run(std::uint32_t operation) {
+    const bool wants_new = operation == kVerifyNew;
+    if (wants_new || operation == kVerifySource) operation = kVerifyOld;
+    if (!read_header(0, &main_)) return false;
+    if (main_.newSize == 0) return true;
+    if (operation == kUpdate && is_set(kNoScout)) operation = kUpdateWithoutScout;
+    if (!prepare(operation)) return false;
 
     if (operation == kVerifyOld) {
         return each_section("Scout", [&](const Section& each) { return verify(each, wants_new); });
