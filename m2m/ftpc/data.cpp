@@ -246,8 +246,8 @@ bool ftpc_accept_connection(ftpc_conn& data, ftpc_conn& control) {
 }
 
 // Null when the server does not begin; no final reply is owed then.
-ftpc_conn* begin_transfer(ftpc_conn& control, char mode, Direction direction, const char* command,
-                          std::uint32_t offset) {
+ftpc_conn* try_transfer(ftpc_conn& control, char mode, Direction direction, const char* command,
+                        std::uint32_t offset) {
     const auto open =
         control.conn_mode & M2MB_FTPC_EXTENDED ? ftpc_open_port_extended : ftpc_open_port;
     ftpc_conn* data = open(control, mode, direction);
@@ -259,6 +259,18 @@ ftpc_conn* begin_transfer(ftpc_conn& control, char mode, Direction direction, co
     }
     destroy(data);
     return nullptr;
+}
+
+ftpc_conn* begin_transfer(ftpc_conn& control, char mode, Direction direction, const char* command,
+                          std::uint32_t offset) {
+    ftpc_conn* data = try_transfer(control, mode, direction, command, offset);
+    const bool is_unreached = std::string_view(control.reply).starts_with(kCannotConnect);
+    if (data != nullptr || !is_active(control) || !is_unreached) return data;
+    // A server that calls from port 20 cannot reach the same port again for a minute.
+    g_active_port = g_active_port < kLastActivePort ? g_active_port + 1 : kActivePort;
+    data = try_transfer(control, mode, direction, command, offset);
+    if (data == nullptr) g_active_port = kActivePort;
+    return data;
 }
 
 // ---- Moving bytes
@@ -330,18 +342,8 @@ int m2mb_ftpc_utility_access(const char* path, int typ, char mode, ftpc_conn* nC
         return 0;
     }
 
-    const auto begin = [&] {
-        return begin_transfer(control, mode, transfer.direction, command,
-                              typ == FTPC_LIB_FILE_READ ? offset : 0);
-    };
-    ftpc_conn* data = begin();
-    const bool is_unreached = std::string_view(control.reply).starts_with(kCannotConnect);
-    if (data == nullptr && is_active(control) && is_unreached) {
-        // A server that calls from port 20 cannot reach the same port again for a minute.
-        g_active_port = g_active_port < kLastActivePort ? g_active_port + 1 : kActivePort;
-        data = begin();
-        if (data == nullptr) g_active_port = kActivePort;
-    }
+    ftpc_conn* data = begin_transfer(control, mode, transfer.direction, command,
+                                     typ == FTPC_LIB_FILE_READ ? offset : 0);
     if (data == nullptr) return 0;
     if (!set_timeouts(data->handle, data->RCVTO) ||
         (control.issecure && !start_tls(*data, control))) {
