@@ -324,11 +324,36 @@ TEST(PowerSaving, ABootstrapServerThatIsDoneBeforeAnOutageDoesNotKeepItAwake) {
     });
 }
 
-TEST(PowerSaving, AServerThatWaitsForABootstrapInVainDoesNotKeepItAwake) {
+void ask_for_bootstrap() {
     client_hooks.load_rebootstrap_request = [](bool* is_requested) {
         *is_requested = file_exists(kRebootstrapFile);
         return 0;
     };
+    put(kRebootstrapFile, "");
+    raise(LWM2M_RESTART_IND);
+}
+
+// Else the module would be off before it has asked the bootstrap server, at each start.
+TEST(PowerSaving, ItStaysOnUntilItMayAskForAnotherBootstrap) {
+    testing_client::run([] {
+        start_daemon();
+        stay_on();
+        Manager bootstrap, server;
+        Factory factory = thrifty();
+        factory.config += "MAX_BOOTSTRAP_WAIT_TIME=20;";
+        factory.documents = bootstrap_server(bootstrap.uri(), 1);
+        start(factory);
+        ASSERT_TRUE(bootstrap.next(60).starts_with("POST /bs"));
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        ASSERT_TRUE(server.next(60).starts_with("POST /rd?"));
+        ask_for_bootstrap();
+        sleep_s(10);
+        EXPECT_FALSE(vote_in_force().has_voted);
+        EXPECT_TRUE(bootstrap.next(60).starts_with("POST /bs"));
+    });
+}
+
+TEST(PowerSaving, AServerThatWaitsForABootstrapInVainDoesNotKeepItAwake) {
     testing_client::run([] {
         start_daemon();
         stay_on();
@@ -341,8 +366,7 @@ TEST(PowerSaving, AServerThatWaitsForABootstrapInVainDoesNotKeepItAwake) {
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
         ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
         sleep_s(600);
-        put(kRebootstrapFile, "");
-        raise(LWM2M_RESTART_IND);
+        ask_for_bootstrap();
         ASSERT_TRUE(bootstrap.next(30).starts_with("POST /bs"));
         bootstrap.answer(coap::kNotFound);
         sleep_s(600);  // the third server's next attempt would have been due

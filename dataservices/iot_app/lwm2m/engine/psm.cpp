@@ -143,11 +143,10 @@ std::optional<psm_wake_interval> interval_of(const lwm2m_psm_window& window, std
     return psm_wake_interval{psm_in(start - now), psm_in(end - now), window.needs_modem};
 }
 
-// Its next attempt is due, but only behind the bootstrap.
+// Until the bootstrap is over only its server counts: the others are not served.
 bool is_passed_over(const lwm2m_context& context, const lwm2m_psm_node& node) {
-    return context.state == STATE_BOOTSTRAPPING && node.key.type == LWM2M_PSM_SERVER &&
-           (node.status == STATE_REG_FAILED || node.status == STATE_REG_RETRYING) &&
-           !interval_of(node.window, lwm2m_gettime());
+    return context.state < STATE_REGISTER_REQUIRED &&
+           lwm2m_idlist_find(context.bootstrap_servers, node.key.short_id) == nullptr;
 }
 
 struct Census {
@@ -338,9 +337,7 @@ int lwm2m_psm_update(lwm2m_context* context) {
     const Census nodes(*context);
     LWM2M_LOG(HIGH, " PSM total active count %d ", nodes.total);
     LWM2M_LOG(HIGH, " PSM active count %d ", nodes.active);
-    // Until the bootstrap is over the other servers have nothing to wait for.
-    const bool is_alone = nodes.active == 1 && context->state < STATE_REGISTER_REQUIRED;
-    if (nodes.active == 0 || (nodes.active != nodes.total && !is_alone)) return kNoWindow;
+    if (nodes.active == 0 || nodes.active != nodes.total) return kNoWindow;
 
     const heap::Ptr<psm_wake_interval> intervals(
         static_cast<psm_wake_interval*>(lwm2m_calloc(nodes.active, sizeof(psm_wake_interval))));
