@@ -71,6 +71,26 @@ TEST(Bootstrap, AnAccountMayTakeThePlaceOfTheBootstrapServers) {
     });
 }
 
+// The factory's settings have the rest. Without a call for its only server the client would end.
+TEST(Bootstrap, AnAccountMayLinkAProfileThatLeavesTheApnOrItsFamilyToTheDevice) {
+    run([] {
+        Manager bootstrap, server;
+        start_unprovisioned(bootstrap, "VERSION=1.1;APN=internet;");
+        const std::string kAutomatic = "c10070c10201c10403", kNonIp = "c10070c1016ec10403c11800";
+        for (const std::string& profile : {kAutomatic, kNonIp}) {
+            ASSERT_EQ(bootstrap.next(60), kRequest);
+            EXPECT_EQ(bootstrap.ask("delete /"), "2.02");
+            EXPECT_EQ(bootstrap.ask("put /0/1 11542 0x" + account(server.uri())), "2.04");
+            EXPECT_EQ(bootstrap.ask("put /11/0 11542 0x" + profile), "2.04");
+            EXPECT_EQ(bootstrap.ask("put /1/0 11542 0x" + kServer + "c40a000b0000"), "2.04");
+            EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+            EXPECT_TRUE(server.next(30).starts_with("POST /rd?")) << profile;
+            lwm2m_client::raise(LWM2M_FACTORY_RESET_IND);
+            EXPECT_EQ(server.next(), "DELETE /rd/5a");
+        }
+    });
+}
+
 // A server has deleted the only one.
 TEST(Bootstrap, AccountsThatLeadToNobodyLastForAnHour) {
     run_managed([](Manager& server) {

@@ -185,16 +185,16 @@ void take_pdn_type(apn_cfg& entry, const Profile& profile, bool is_other_apn) {
 
 bool fill_from_profile(apn_cfg& entry, const lwm2m_context* context,
                        const server_instance& instance, apn_cfg* others) {
-    const apn_cfg* const carrier = listed_carrier_entry(context, entry.id);
-    if (carrier != nullptr) copy_basics(entry, *carrier);
+    // A server that a bootstrap has just given is not listed, and a profile need not name an APN.
+    const CarrierEntry carrier(context, entry.id);
+    if (!carrier) return false;
+    copy_basics(entry, *carrier);
     const Profile profile(instance.apn_link);
     entry.apn_link = link_of(instance);
-    if (profile.has(kApnSchedule)) {
+    if (profile.retry_count != 0) {
         copy_retries(entry, profile.retry_list, profile.retry_count);
-    } else if (carrier != nullptr) {
-        copy_retries(entry, carrier->retry_list, carrier->retry_count);
     } else {
-        copy_retries(entry, cfg_info.retry_list, cfg_info.retry_count);
+        copy_retries(entry, (*carrier).retry_list, (*carrier).retry_count);
     }
     entry.has_apn = profile.has(kApnName);
     const bool is_other_apn = entry.has_apn && std::strcmp(profile.apn, entry.apn) != 0;
