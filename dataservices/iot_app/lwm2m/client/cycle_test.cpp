@@ -414,6 +414,25 @@ TEST(Client, TwoServersShareAnApnProfile) {
     });
 }
 
+// Its call cannot be made anew when the network has refused one.
+TEST(Client, AServerThatHasLeftTakesNoOtherAlong) {
+    run([] {
+        Manager server, leaving;
+        start({.config = "VERSION=1.1;",
+               .uri = server.uri(),
+               .lifetime = 86400,
+               .documents = second_server(leaving.uri())});
+        ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
+        ASSERT_TRUE(leaving.next(30).starts_with("POST /rd?"));
+        EXPECT_EQ(leaving.ask("delete /1/1"), "2.02");
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        testing_modem::run("call refuse 33");
+        script("call drop 0 36");
+        EXPECT_TRUE(server.next(200).starts_with("POST /rd?"));
+        EXPECT_EQ(server.next(60), "");
+    });
+}
+
 // Else it would wait for the next cycle, a day later.
 void expect_repeated_request(const std::string& path, bool bootstraps) {
     run([&] {

@@ -289,8 +289,11 @@ int lwm2m_start_data_calls(lwm2m_context* context, CallKind kind, OnlyServer onl
     LWM2M_LOG(HIGH, "Network service is available, starting data calls\n");
     iot_dss_init();
     apn_cfg* const selected = transport_select_bootstrap(context, only);
-    if (selected == nullptr)
-        return LWM2M_LOG(ERROR, "Updating APN connection configurating failed\n"), -1;
+    if (selected == nullptr) {
+        LWM2M_LOG(ERROR, "Updating APN connection configurating failed\n");
+        // A single server may have left. The others go on.
+        return only && context->apns != nullptr ? 0 : -1;
+    }
     conn_m_update_apn_list(context);
 
     for (apn_cfg& entry : each(selected)) {
