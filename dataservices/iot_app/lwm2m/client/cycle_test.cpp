@@ -400,6 +400,23 @@ TEST(Client, AnApnThatTheNetworkRefusesGivesWayToTheFactorysForAWhile) {
     });
 }
 
+// Else the next start, and each one after it, would ask for the same again.
+TEST(Client, AServerThatWantsNoIpIsReachedByItWhereTheNetworkHasNothingElse) {
+    run([] {
+        script("rat nb1");
+        ASSERT_TRUE(modem::set_profile(1, {.pdp_type = kWdsPdpIpv4, .apn = "internet"}));
+        Manager server;
+        start({.config = "VERSION=1.1;APN=internet;", .uri = server.uri(), .binding = "UN"});
+        ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
+        EXPECT_EQ(server.ask("put /1/0/22 0 N"), "2.04");
+        EXPECT_EQ(server.ask("post /1/0/8"), "2.04");
+        EXPECT_TRUE(server.next(60).starts_with("POST /rd"));
+        EXPECT_TRUE(has_logged("and family (11)"));
+        lwm2m_client::raise(LWM2M_RESTART_IND);
+        EXPECT_TRUE(server.next(60).starts_with("POST /rd"));
+    });
+}
+
 TEST(Client, TwoServersShareAnApnProfile) {
     run([] {
         Scripted server, other;

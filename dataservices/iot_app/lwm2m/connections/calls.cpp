@@ -276,6 +276,12 @@ void take_down(const Leg& leg) {
     leg.state() = kCallIdle;
 }
 
+// For a server's own APN, the factory's; and for that, IP where the server prefers to do without.
+bool has_substitute(const Leg& leg, const lwm2m_server& server) {
+    if (leg.entry().apn_link != kFactoryApnLink) return true;
+    return leg.family() == kNonIp && leg.entry().ip_allowed && server.profile_due == 0;
+}
+
 }  // namespace
 
 int lwm2m_start_data_calls(lwm2m_context* context, CallKind kind, OnlyServer only) {
@@ -432,7 +438,7 @@ bool Leg::leaves_profile() const {
     // The modem may not have made its profile yet, or a border was crossed.
     constexpr std::uint32_t kFirstPauseSeconds = 60, kPauseSeconds = 900;
     lwm2m_server* const server = find_server(entry_.id);
-    if (entry_.apn_link == kFactoryApnLink || server == nullptr) return false;
+    if (server == nullptr || !has_substitute(*this, *server)) return false;
     if ((is_dual() && is_ipv6_) || is_spare()) return false;  // one family is enough
     const auto reason = end_reason();
     if (!reason || !(reason->is_apn_refused() || (!is_dual() && reason->is_never_offered())))

@@ -152,7 +152,9 @@ bool fill_from_factory(apn_cfg& entry, const lwm2m_context* context,
         entry.pdn_type = !entry.non_ip_allowed ? entry.ip_family
                          : entry.ip_allowed    ? +kIpAndNonIp
                                                : +kNonIp;
-        if (is_nb_iot()) choose_transport(entry, instance);
+        // Without a profile, it is the call without IP that the network has refused.
+        const bool needs_ip = server.profile_due != 0 && instance.apn_link == kNoLink;
+        if (is_nb_iot() && !needs_ip) choose_transport(entry, instance);
     }
     return copy_retries(entry, carrier.retry_list, carrier.retry_count);
 }
