@@ -150,8 +150,7 @@ bool needs_no_right(const Lwm2mCoreContext* context, int operation, int object) 
     } else if (is_test && object != kTestedObject) {
         return true;
     }
-    return Lwm2mCore_GetBootstrapStatus(context) == kBootstrapRequested ||
-           Lwm2mCore_GetServerCount(context) == 1;
+    return Lwm2mCore_GetServerCount(context) == 1;
 }
 
 int check_owner(const Lwm2mCoreContext* context, int short_server_id, int operation, int instance) {

@@ -288,7 +288,10 @@ TEST(Request, RightsDecideWhenThereAreTwoServers) {
         const auto from = [&](int port) -> Agent& { return agent.port = port, agent; };
 
         EXPECT_EQ("205 5", from(5690).get("/9000/0/1"));
-        EXPECT_EQ("401", agent.write("/9000/0/1", "6"));
+        for (const BootstrapStatus status : {kBootstrapRequested, kBootstrapped}) {
+            Lwm2mCore_SetBootstrapStatus(agent.core(), status);
+            EXPECT_EQ("401", agent.write("/9000/0/1", "6"));
+        }
         EXPECT_EQ("401", agent.remove("/9000/0"));
         EXPECT_EQ("401", agent.post("/9000", tlv_resource(kCount, 1)));
         const std::string grant = tlv_multiple(2, tlv_element(102, "\2"));
