@@ -296,7 +296,7 @@ int Brant_DynamicObject_Handler(TarnStaticClient* client, HandlerOperation opera
     if (operation == kDeleteInstance) {
         AGENT_TRACE(LOG, "Dynamic Delete Instance %d Required.", instance);
         // A bootstrap clears the module's own objects only until its finish.
-        if (!Lwm2mCore_IsBootstrapping(TarnStaticClient_GetCore(client))) {
+        if (Lwm2mCore_GetBootstrapStatus(TarnStaticClient_GetCore(client)) != kBootstrapPending) {
             drop_custom_items(brant_lwm2m_appconfig_get_agent_kind(client), object, instance);
         }
         return MGMTData_RemoveInstance(client, nullptr, object, instance) == 0 ? kDeleted

@@ -169,6 +169,8 @@ TEST(Host, ADeletedOrRefusedInstanceLeavesNoValuesAndStaysAwayAfterARestart) {
             EXPECT_EQ("202", agent.remove("/3303/0"));
             EXPECT_EQ("201 /3303/0", agent.post("/3303", tlv_instance(0, tlv_resource(1, 7))));
             EXPECT_EQ("205 0.000000", agent.get("/3303/0/5700"));
+            // A silent bootstrap server has been asked as well.
+            Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapRequested);
             EXPECT_EQ("202", agent.remove("/3303/0"));
             const std::string beyond_its_list = tlv_multiple(3, tlv_element(7, "\1"));
             EXPECT_EQ("500", agent.post("/3303", tlv_instance(2, beyond_its_list)));

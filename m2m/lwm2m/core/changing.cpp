@@ -185,7 +185,7 @@ std::vector<Path> instances_at(const Call& call) {
 // so they go first.
 void Lwm2mCore_AfterDeleting(Lwm2mCoreContext* context, int object, int instance) {
     // A bootstrap clears the module's own objects only until its finish.
-    if (!Lwm2mCore_IsBootstrapping(context)) {
+    if (context->status != kBootstrapPending) {
         forget_custom_values(peek_agent_id(context->task), object, instance);
     }
     Lwm2mCore_PersistInstance(context, object, instance);
@@ -264,6 +264,6 @@ int Lwm2mCore_HandleDelete(const Call& call) {
             Lwm2mCore_PersistInstance(context, one.object, one.instance);
         }
     }
-    if (!Lwm2mCore_IsBootstrapping(context)) return result;
+    if (context->status != kBootstrapPending) return result;
     return result == kDeleted || result == kNotFound ? kDeleted : kBadRequest;
 }
