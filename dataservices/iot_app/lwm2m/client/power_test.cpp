@@ -790,6 +790,18 @@ TEST(PowerSaving, ItWaitsForItsNetworkAlsoWhereItIsToSleepAfterAFewQuietSeconds)
     EXPECT_EQ(live_once(folder, "net none\nat 30 net home", registers), folder.kPoweredOff);
 }
 
+TEST(PowerSaving, ItWaitsLongerForItsNetworkAfterAStartInVain) {
+    const testing_flash::Folder folder;
+    Manager server;
+    const auto registers = [&] {
+        start();
+        std::quick_exit(server.next(300).starts_with("POST /rd?") ? 0 : 1);
+    };
+    constexpr char kSlow[] = "net none\nat 90 net home";
+    EXPECT_EQ(live_once(folder, kSlow, registers), hw::kResetStatus);
+    EXPECT_EQ(live_once(folder, kSlow, registers), folder.kPoweredOff);
+}
+
 TEST(PowerSaving, ItSleepsSoonWhenItsDataCallsAreRefused) {
     // In the second case the client gives up before, and begins anew a day later.
     for (const char* more : {"", "MAX_NO_RETRIES=1;"}) {

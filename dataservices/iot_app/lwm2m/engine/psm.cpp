@@ -21,8 +21,9 @@ constexpr int kNoWindow = -1, kNoContext = -2, kNoMemory = -3, kNoNode = -7;
 constexpr char kNextTurnFile[] = "/datatx/lwm2m/next_turn";
 // The window for want of a network begins between these.
 constexpr std::uint32_t kShortestRestSeconds = 900, kLongestPauseSeconds = 3600;
-// Many a module takes half a minute to find its network, at each start.
-constexpr std::uint32_t kShortestPatienceSeconds = 60;
+// Many a module takes half a minute to find its network, at each start. One that takes longer finds
+// it at the next one.
+constexpr std::uint32_t kShortestPatienceSeconds = 60, kNextPatienceSeconds = 120;
 
 lwm2m_psm_context* psm_of(const lwm2m_context* context) {
     return context != nullptr ? context->psm : nullptr;
@@ -84,8 +85,9 @@ void rest_without_network(lwm2m_context* context) {
     // Before its turn it waits only where a rest would cost a registration.
     const bool is_patient = !client.is_roaming && (now >= client.next_turn ||
                                                    left_s < kShortestRestSeconds || psm.has_host);
-    const std::uint32_t patience_s =
-        is_patient ? std::max(cfg_info.ack_timeout, kShortestPatienceSeconds) : 0;
+    const std::uint32_t least_s =
+        client.away_since == 0 ? kShortestPatienceSeconds : kNextPatienceSeconds;
+    const std::uint32_t patience_s = is_patient ? std::max(cfg_info.ack_timeout, least_s) : 0;
     if (client.without_network_since == 0 || !client.has_power_saving ||
         now < later(client.without_network_since, patience_s) ||
         (psm.has_voted && now < end_of_vote(psm))) {
