@@ -849,6 +849,22 @@ TEST(PowerSaving, ASilentServerDoesNotKeepItAwakeWhereEachDataCallEndsSoon) {
     }
 }
 
+// Else the module would sleep for a pause, or for a whole cycle.
+TEST(PowerSaving, ItAwaitsTheNextDataCallWhereOneEndsInTheMiddleOfAHandshake) {
+    testing_client::run([] {
+        start_daemon();
+        stay_on();
+        start({.uri = "coaps://10.0.2.2:1",
+               .security = R"({"n":"2","v":0},{"n":"3","sv":"me"},{"n":"5","sv":"k"})"});
+        for (int calls = 0; calls < 4; ++calls) {
+            sleep_s(45);
+            script("late wds 0x20 8000\ncall drop 0 36");
+            sleep_s(7);
+            EXPECT_FALSE(vote_in_force().has_voted) << calls;
+        }
+    });
+}
+
 TEST(PowerSaving, AServerMaySpeakAlsoWhereEachDataCallEndsSoon) {
     run_voting([](Manager& server) {
         while (now_s() < 400) {

@@ -206,6 +206,16 @@ void note_network(lwm2m_context* context) {
     if (std::exchange(lwm2m_client_data.without_network_since, 0) != 0) vote_for_all(context);
 }
 
+// The main loop has yet to hear of it, and waits for the next one. Until then a server seems to be
+// refused its call, for a whole cycle.
+bool has_lost_call(const lwm2m_context& context) {
+    const auto is_lost = [](CallState it) { return it == kCallDisconnected || it == kCallFailed; };
+    for (const apn_cfg& entry : each(context.apns)) {
+        if (is_lost(entry.ipv4_state) || is_lost(entry.ipv6_state)) return true;
+    }
+    return false;
+}
+
 // Whether the common window is to be computed now.
 bool is_outdated(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s) {
     lwm2m_psm_context& psm = *context->psm;
@@ -319,6 +329,7 @@ void lwm2m_psm_compute(lwm2m_context* context, lwm2m_psm_node* node) {
 void lwm2m_psm_expiry(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s) {
     lwm2m_psm_context* const psm = psm_of(context);
     if (psm == nullptr) return LWM2M_LOG(ERROR, " PSM context is not defined.");
+    if (has_lost_call(*context)) return;
     note_network(context);
     if (!lwm2m_client_data.has_power_saving) return LWM2M_LOG(HIGH, " PSM is not enabled.");
 
