@@ -409,6 +409,20 @@ TEST(Bootstrap, TheHoldOffCountsAlsoForTheNextCall) {
     });
 }
 
+// Without an answer, and in the middle of its writes.
+TEST(Bootstrap, ADataCallThatEndsBeforeItHasItBeginAnewOverTheNextOne) {
+    run([] {
+        Manager bootstrap;
+        start_unprovisioned(bootstrap, "");
+        ASSERT_EQ(bootstrap.receive(30).path, "/bs");
+        script("call drop 0 36");
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_EQ(bootstrap.ask("delete /"), "2.02");
+        script("call drop 0 36");
+        EXPECT_EQ(bootstrap.next(30), kRequest);
+    });
+}
+
 TEST(Bootstrap, ABusyServerIsAskedAgainWithinTheHour) {
     run([] {
         Manager bootstrap;

@@ -470,6 +470,12 @@ void lwm2m_reconnect_server(lwm2m_context* context, lwm2m_server* server) {
 
     const ServerKey key(context, server);
     dxi_Coap_Close_Connection(server->session);
+    server = key.find(context);
+    if (server == nullptr) return;
+    // What was on its way has failed by the end of the last call alone.
+    if (is_another_chance(*context, *server)) retry_at_once(*server);
+    // A bootstrap server's writes still go to the old address, so it is asked again.
+    if (server->status == STATE_BS_PENDING) server->status = STATE_BS_HOLD_OFF;
     const bool is_connected = lwm2m_connect_server(server, context) != 0;
     server = key.find(context);
     if (!is_connected) {
