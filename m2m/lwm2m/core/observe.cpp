@@ -166,7 +166,7 @@ void announce(Observation* observation, const Periods& periods, std::int64_t ela
         return;
     }
     if ((observation->is_changed && elapsed > periods.minimum - lead) ||
-        (periods.maximum >= 0 && elapsed > periods.maximum - lead)) {
+        (periods.maximum > 0 && elapsed > periods.maximum - lead)) {
         observation->is_announced = tell_session(kNotifyInd);
     }
 }

@@ -148,6 +148,7 @@ TEST(Request, TheServerObjectKeepsItsLimitsAndSchedulesUpdates) {
         }
         EXPECT_EQ("400", agent.post("/1/1", tlv_resource(2, 30) + tlv_resource(3, 25)));
         EXPECT_EQ("205 20", agent.get("/1/1/3"));
+        EXPECT_EQ("204", agent.post("/1/1", tlv_resource(2, 30) + tlv_resource(3, 0))) << "none";
         EXPECT_FALSE(server.is_update_required);
 
         EXPECT_EQ("204", agent.write("/1/1/1", "12"));

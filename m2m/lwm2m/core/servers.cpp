@@ -20,7 +20,6 @@ namespace {
 
 constexpr std::uint32_t kLeastLifetime = 12;
 constexpr int kUnknownServersMaxPeriod = 60;
-constexpr std::int32_t kNoMaxPeriod = -1;
 constexpr std::int32_t kVzwHoldOffSeconds = 30;
 // The instances of `kVzwResource`.
 constexpr int kVzwIsRegistered = 0, kVzwHoldOff = 1;
@@ -110,6 +109,9 @@ void request_update(Server* record, int content) {
     record->update_content |= content;
 }
 
+// As the attribute has it; the files of this object also know -1.
+bool is_no_maximum(std::int32_t period) { return period == 0 || period == -1; }
+
 // Null for a number that the resource does not take.
 std::int32_t* field_for(Server* record, int resource, std::int32_t number) {
     switch (resource) {
@@ -118,8 +120,7 @@ std::int32_t* field_for(Server* record, int resource, std::int32_t number) {
         case server::kLifetime:
             return number >= record->lifetime_lower_bound ? &record->lifetime : nullptr;
         case server::kDefaultMinPeriod:
-            if (record->default_max_period == kNoMaxPeriod ||
-                record->default_max_period >= number) {
+            if (is_no_maximum(record->default_max_period) || record->default_max_period >= number) {
                 return &record->default_min_period;
             }
             AGENT_TRACE(ERROR,
@@ -128,7 +129,7 @@ std::int32_t* field_for(Server* record, int resource, std::int32_t number) {
                         record->instance);
             return nullptr;
         case server::kDefaultMaxPeriod:
-            if (number == kNoMaxPeriod || number >= record->default_min_period) {
+            if (is_no_maximum(number) || number >= record->default_min_period) {
                 return &record->default_max_period;
             }
             AGENT_TRACE(ERROR,

@@ -146,6 +146,19 @@ class Backup {
     std::vector<Before> steps_;
 };
 
+// Those of one instance. A minimum period may stand before the maximum that makes room for it.
+template <typename Write>
+int write_resources(int object, const Lwm2mPathNode& node, Write write) {
+    const Lwm2mPathNode* delayed = nullptr;
+    for (const Lwm2mPathNode& resource : children(node)) {
+        const int result = write(resource);
+        if (result == kChanged) continue;
+        if (object != kServerObject || resource.id != server::kDefaultMinPeriod) return result;
+        delayed = &resource;
+    }
+    return delayed != nullptr ? write(*delayed) : kChanged;
+}
+
 NodePtr default_node(const ResourceDefinition& definition) {
     NodePtr node = make_node(kResourceNode, definition.id, &definition);
     if (node == nullptr) return nullptr;
@@ -311,35 +324,18 @@ int write_instance_node(Lwm2mCoreContext* context, int object, const Lwm2mPathNo
         return kBadRequest;
     }
     *instance = made;
-    for (const Lwm2mPathNode& resource : children(node)) {
-        if (resource.definition == nullptr) continue;
-        const int result = write_resource_node(context, object, made, resource);
-        if (result != kChanged) return result;
-    }
-    return kChanged;
+    return write_resources(object, node, [&](const Lwm2mPathNode& resource) {
+        return resource.definition != nullptr ? write_resource_node(context, object, made, resource)
+                                              : kChanged;
+    });
 }
 
 int update_instance(Lwm2mCoreContext* context, int object, int instance,
                     const Lwm2mPathNode& node) {
     Backup backup(context, object, instance);
     const bool is_resource = node.kind == kResourceNode;
-    int result = kChanged;
-    if (is_resource) {
-        result = backup.write(node);
-    } else {
-        const Lwm2mPathNode* delayed = nullptr;
-        for (const Lwm2mPathNode& resource : children(node)) {
-            if (result != kChanged) break;
-            result = backup.write(resource);
-            // The minimum period stands before the maximum that makes room for it.
-            if (result != kChanged && object == kServerObject &&
-                resource.id == server::kDefaultMinPeriod) {
-                delayed = &resource;
-                result = kChanged;
-            }
-        }
-        if (result == kChanged && delayed != nullptr) result = backup.write(*delayed);
-    }
+    const auto write = [&](const Lwm2mPathNode& resource) { return backup.write(resource); };
+    int result = is_resource ? write(node) : write_resources(object, node, write);
     if (result == kChanged && has_stored_value(node) &&
         !Lwm2mCore_PersistInstance(context, object, instance)) {
         result = kInternalError;

@@ -215,6 +215,11 @@ TEST(AgentBootstrap, ItsServerMayKnowMoreThanTheDevice) {
         EXPECT_EQ("204", agent.write("/0/1", account, kTlv));
         EXPECT_EQ("204", agent.write("/1", from_hex("080016") + server, kTlv));
         EXPECT_EQ("400", agent.write("/1/0/23", from_hex("c11700"), kTlv));
+        for (const auto& [minimum, maximum] : {std::pair{1, 60}, {300, 600}, {300, 0}}) {
+            const std::string periods =
+                testing_lwm2m::tlv_resource(2, minimum) + testing_lwm2m::tlv_resource(3, maximum);
+            EXPECT_EQ("204", agent.write("/1/0", server + periods, kTlv)) << maximum;
+        }
         EXPECT_EQ("204", agent.post("/bs"));
         EXPECT_EQ("ep=module&lt=300&b=U&lwm2m=1.0&sms=15550001111", network.await(agent).query());
     });
