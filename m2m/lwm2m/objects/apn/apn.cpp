@@ -142,14 +142,12 @@ int write_name(Call& call) {
     return kChanged;
 }
 
-// That of the agent's own context, over which the server has come, stays.
+// Not that of the agent's own context, over which the server has come.
 int write_apn(Call& call) {
     const int cid = cid_of(call), own = own_cid();
-    if (cid == kNoContext || own < 1 || own > kLastOwnCidForApns) return kInternalError;
-    if (cid != own) return changed_if(brant_lwm2m_utils_set_apnname_by_cid(cid, call.text()) == 0);
-    char apn[kTextSize];
-    return changed_if(brant_lwm2m_utils_get_apnname_by_cid(cid, apn, kTextSize) == 0 &&
-                      std::string_view(apn) == call.text());
+    if (cid == kNoContext || cid == own || own < 1 || own > kLastOwnCidForApns)
+        return kInternalError;
+    return changed_if(brant_lwm2m_utils_set_apnname_by_cid(cid, call.text()) == 0);
 }
 
 int switch_own_context(bool up) {
@@ -194,17 +192,6 @@ int write_coded(Call& call, const Coded& setting) {
     return changed_if(code >= 0 && setting.set(cid_of(call), static_cast<std::uint8_t>(code)) == 0);
 }
 
-// The agent's own context keeps its IP family: its servers may have no address of the other one.
-int write_pdn_type(Call& call) {
-    constexpr int kBothFamilies = 3;
-    if (cid_of(call) == own_cid() && call.number() != kBothFamilies) {
-        std::uint8_t type = 0;
-        return changed_if(kPdnTypeCode.get(cid_of(call), &type) == 0 &&
-                          call.number() == kPdnTypeCode.to_object(type));
-    }
-    return write_coded(call, kPdnTypeCode);
-}
-
 int write(Call& call) {
     switch (call.resource) {
         case kName:
@@ -216,7 +203,7 @@ int write(Call& call) {
         case kAuthentication:
             return write_coded(call, kAuthenticationCode);
         case kPdnType:
-            return write_pdn_type(call);
+            return write_coded(call, kPdnTypeCode);
     }
     return kInternalError;
 }

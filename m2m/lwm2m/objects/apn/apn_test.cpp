@@ -45,23 +45,6 @@ TEST(ApnObject, AnInstanceIsAContextsProfile) {
     });
 }
 
-// Or the next call may lead to none of its servers, and nobody could put that right.
-TEST(ApnObject, TheAgentsOwnContextCanBeWrittenButNotTakenAway) {
-    run([] {
-        const Agent agent({OBJECT(ApnConnProfile)});
-        const std::string apn = agent.get("/11/1/1").substr(4);
-        const auto profile = [&](int type) {
-            return tlv_resource(0, "Own") + tlv_resource(1, apn) + tlv_resource(24, type);
-        };
-        EXPECT_EQ("204", agent.post("/11/1", profile(3)));
-        EXPECT_EQ("500", agent.post("/11/1", profile(2)));
-        ASSERT_EQ(0, brant_lwm2m_utils_set_pdp_type_by_cid(1, 0));
-        EXPECT_EQ("204", agent.post("/11/1", profile(1)));
-        EXPECT_EQ("500", agent.post("/11/1", profile(2)));
-        EXPECT_EQ("205 1", agent.get("/11/1/24"));
-    });
-}
-
 TEST(ApnObject, ACreatedInstanceStandsForTheContextOfItsNumber) {
     run([] {
         const auto profile = [](int id) {
