@@ -849,6 +849,25 @@ TEST(PowerSaving, ASilentServerDoesNotKeepItAwakeWhereEachDataCallEndsSoon) {
     }
 }
 
+// One writes nothing, and the other is slower than the calls.
+TEST(PowerSaving, AnEndlessBootstrapDoesNotKeepItAwakeWhereEachDataCallEnds) {
+    for (const int call_s : {200, 90}) {
+        const testing_flash::Folder folder;
+        Manager bootstrap;
+        const auto body = [&] {
+            Factory factory = thrifty();
+            factory.documents = bootstrap_server(bootstrap.uri(), 1);
+            start(factory);
+            while (now_s() < 1800) {
+                for (const double end_s = now_s() + call_s; now_s() < end_s;) bootstrap.next(1);
+                if (call_s < 100) bootstrap.ask("delete /3");
+                script("call drop 0 36");
+            }
+        };
+        EXPECT_EQ(live_once(folder, "", body), hw::kResetStatus) << call_s;
+    }
+}
+
 // Else the module would sleep for a pause, or for a whole cycle.
 TEST(PowerSaving, ItAwaitsTheNextDataCallWhereOneEndsInTheMiddleOfAHandshake) {
     testing_client::run([] {

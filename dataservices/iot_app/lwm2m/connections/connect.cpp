@@ -399,6 +399,14 @@ bool is_another_chance(const lwm2m_context& context, const lwm2m_server& server)
     return server.has_connected || !client.has_slept;  // the first one after a sleep is no news
 }
 
+// In the middle of a bootstrap. One that was silent has not been: asked again over each call, it
+// would keep the module awake for ever.
+bool was_cut_off(const lwm2m_context& context, const lwm2m_server& server) {
+    constexpr std::uint32_t kQuietSeconds = 60;
+    const bool is_silent = lwm2m_gettime() >= later(server.acknowledgement_time, kQuietSeconds);
+    return server.status == STATE_BS_PENDING && !(is_silent && may_sleep(context));
+}
+
 }  // namespace
 
 void lwm2m_client::end_connecting() { ++life; }
@@ -472,10 +480,12 @@ void lwm2m_reconnect_server(lwm2m_context* context, lwm2m_server* server) {
     dxi_Coap_Close_Connection(server->session);
     server = key.find(context);
     if (server == nullptr) return;
-    // What was on its way has failed by the end of the last call alone.
-    if (is_another_chance(*context, *server)) retry_at_once(*server);
-    // A bootstrap server's writes still go to the old address, so it is asked again.
-    if (server->status == STATE_BS_PENDING) server->status = STATE_BS_HOLD_OFF;
+    // What was on its way has failed by the end of the last call alone. A bootstrap server's writes
+    // still go to the old address, so it is asked again.
+    if (is_another_chance(*context, *server)) {
+        retry_at_once(*server);
+        if (was_cut_off(*context, *server)) server->status = STATE_BS_HOLD_OFF;
+    }
     const bool is_connected = lwm2m_connect_server(server, context) != 0;
     server = key.find(context);
     if (!is_connected) {
