@@ -374,6 +374,26 @@ TEST(PowerSaving, AServerThatWaitsForABootstrapInVainDoesNotKeepItAwake) {
     });
 }
 
+TEST(PowerSaving, AServerThatHasLeftDoesNotKeepItAwake) {
+    testing_client::run([] {
+        Manager server, leaving;
+        start_daemon();
+        stay_on();
+        Factory factory = thrifty();
+        factory.config += "VERSION=1.1;";
+        factory.uri = server.uri();
+        factory.documents = second_server(leaving.uri());
+        start(factory);
+        ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
+        ASSERT_TRUE(leaving.next(30).starts_with("POST /rd?"));
+        EXPECT_EQ(leaving.ask("delete /1/1"), "2.02");
+        testing_modem::run("call refuse 33");
+        script("call drop 0 36");
+        for (int turn = 0; turn < 30; ++turn) server.next(10);
+        EXPECT_TRUE(vote_in_force().has_voted);
+    });
+}
+
 TEST(PowerSaving, AnUpdateBesideARefusedApnDoesNotKeepItAwake) {
     testing_client::run([] {
         start_daemon();

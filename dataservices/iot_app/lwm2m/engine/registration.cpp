@@ -131,8 +131,11 @@ class Turn {
         }
         apn_cfg* const apn = lwm2m_idlist_find(context_->apns, id_);
         if (apn != nullptr) apn->profile_changed = was_connected;
+        // One that has deleted its Server instance gets no call, and the module may sleep.
+        if (find_again() && apn == nullptr && is_registered(*server_))
+            server_->status = STATE_DEREGISTERED;
         // A secondary call's event leads there from the main loop.
-        if (find_again() && had_apn && apn != nullptr && apn->apn_class == kPrimaryApnClass) {
+        if (server_ != nullptr && had_apn && apn != nullptr && apn->apn_class == kPrimaryApnClass) {
             call(steps.reconnect_server, context_, server_);
             find_again();
         }
