@@ -414,6 +414,12 @@ TEST(Client, AServerThatWantsNoIpIsReachedByItWhereTheNetworkHasNothingElse) {
         EXPECT_TRUE(has_logged("and family (11)"));
         lwm2m_client::raise(LWM2M_RESTART_IND);
         EXPECT_TRUE(server.next(60).starts_with("POST /rd"));
+        // It may also link a profile without, whose refusal leads to the factory's APN.
+        EXPECT_EQ(server.ask("post /11 11542 0xc10007c1016ec10403c11800"), "2.01 /11/0");
+        EXPECT_EQ(server.ask("put /1/0/10 0 11:0"), "2.04");
+        script("call refuse 57");
+        EXPECT_EQ(server.ask("post /1/0/8"), "2.04");
+        EXPECT_TRUE(server.next(60).starts_with("POST /rd"));
     });
 }
 

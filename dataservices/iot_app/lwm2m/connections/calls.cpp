@@ -277,9 +277,9 @@ void take_down(const Leg& leg) {
 }
 
 // For a server's own APN, the factory's; and for that, IP where the server prefers to do without.
-bool has_substitute(const Leg& leg, const lwm2m_server& server) {
-    if (leg.entry().apn_link != kFactoryApnLink) return true;
-    return leg.family() == kNonIp && leg.entry().ip_allowed && server.profile_due == 0;
+bool has_substitute(const Leg& leg) {
+    return leg.entry().apn_link != kFactoryApnLink ||
+           (leg.family() == kNonIp && leg.entry().ip_allowed);
 }
 
 }  // namespace
@@ -438,7 +438,7 @@ bool Leg::leaves_profile() const {
     // The modem may not have made its profile yet, or a border was crossed.
     constexpr std::uint32_t kFirstPauseSeconds = 60, kPauseSeconds = 900;
     lwm2m_server* const server = find_server(entry_.id);
-    if (server == nullptr || !has_substitute(*this, *server)) return false;
+    if (server == nullptr || !has_substitute(*this)) return false;
     if ((is_dual() && is_ipv6_) || is_spare()) return false;  // one family is enough
     const auto reason = end_reason();
     if (!reason || !(reason->is_apn_refused() || (!is_dual() && reason->is_never_offered())))
@@ -446,6 +446,7 @@ bool Leg::leaves_profile() const {
     LWM2M_LOG(ERROR, "The network refuses the APN of SSID[%d] (%d)\n", entry_.id, reason->code);
     const bool is_first = !std::exchange(server->has_left_profile, true);
     server->profile_due = later(lwm2m_gettime(), is_first ? kFirstPauseSeconds : kPauseSeconds);
+    server->needs_ip = entry_.apn_link == kFactoryApnLink;
     server->changes |= kApnChanged | kUpdateNeeded;  // which shows whether it is reached
     raise(LWM2M_STEP_IND);
     return true;

@@ -152,8 +152,7 @@ bool fill_from_factory(apn_cfg& entry, const lwm2m_context* context,
         entry.pdn_type = !entry.non_ip_allowed ? entry.ip_family
                          : entry.ip_allowed    ? +kIpAndNonIp
                                                : +kNonIp;
-        // Without a profile, it is the call without IP that the network has refused.
-        const bool needs_ip = server.profile_due != 0 && instance.apn_link == kNoLink;
+        const bool needs_ip = server.profile_due != 0 && server.needs_ip;
         if (is_nb_iot() && !needs_ip) choose_transport(entry, instance);
     }
     return copy_retries(entry, carrier.retry_list, carrier.retry_count);

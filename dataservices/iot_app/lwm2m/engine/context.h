@@ -133,6 +133,7 @@ struct lwm2m_server {
     bool bootstrap_if_registration_fails;  // as its APN's entry says, from its first address on
     std::uint32_t profile_due;  // the network has refused the linked APN until then; 0: it has not
     bool has_left_profile;      // since it was last heard
+    bool needs_ip;              // until `profile_due`: the factory's APN was refused without
 
     // The registration.
     lwm2m_server_status status;
