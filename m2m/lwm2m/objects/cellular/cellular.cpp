@@ -240,9 +240,14 @@ int read_saving_modes(Call& call) {
 }
 
 int read_active_modes(Call& call) {
-    const auto technology = current_edrx_technology();
+    std::int32_t rat = 0;
     std::uint8_t has_psm = 0;
-    if (!technology || brant_lwm2m_utils_psm_get_psm_enabled(&has_psm) != 0) return kInternalError;
+    if (brant_lwm2m_utils_get_rat(&rat) != 0 ||
+        brant_lwm2m_utils_psm_get_psm_enabled(&has_psm) != 0) {
+        return kInternalError;
+    }
+    const auto technology = edrx_technology(rat);
+    if (!technology) return kNotFound;  // as on 2G, which must not fail the whole instance
     const auto edrx = get_edrx(*technology);
     if (!edrx) return kInternalError;
     return call.serve((has_psm ? kPsmBit : 0) | (edrx->is_enabled ? kEdrxBit : 0));

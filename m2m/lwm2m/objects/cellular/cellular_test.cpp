@@ -77,8 +77,9 @@ TEST(CellularObject, PowerSavingFollowsTheTechnology) {
         EXPECT_EQ("\x25\x13", agent.value(10, 0, 8) + agent.value(10, 0, 9));
         script("rat gsm");
         EXPECT_EQ("205 0", agent.get("/10/0/13"));
-        EXPECT_EQ("(500)", agent.value(10, 0, 14));
+        EXPECT_EQ("404", agent.get("/10/0/14"));
         EXPECT_EQ("500", agent.write("/10/0/14", "1"));
+        EXPECT_EQ(205, agent.read_whole("/10/0"));
     });
 }
 

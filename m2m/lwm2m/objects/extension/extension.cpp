@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "m2m/lwm2m/services/services.h"
+#include "m2m/m2mb/info/info.h"
 
 namespace lwm2m::objects {
 namespace {
@@ -63,7 +64,7 @@ int read(Call& call) {
         case kImsi:
             return call.serve_text(brant_lwm2m_utils_get_imsi(text, kTextSize));
         case kMsisdn:
-            return call.serve_text(brant_lwm2m_utils_get_msisdn(text, kTextSize, false));
+            return call.serve_text(brant_lwm2m_utils_get_info(text, kTextSize, M2MB_INFO_MSISDN));
         case kSignalToNoise:
             return read_sinr(call);
         case kReceiveLevel:

@@ -23,6 +23,16 @@ TEST(ExtensionObject, TellsOfTheCardAndTheCell) {
     });
 }
 
+TEST(ExtensionObject, CanBeReadWholeWithACardThatHoldsNoNumber) {
+    run([] {
+        const Agent agent({OBJECT(AttConnExt)});
+        script("fail dms 36 16");
+        EXPECT_EQ(205, agent.read_whole("/10308/0"));
+        script("fail dms 36 3");
+        EXPECT_EQ("(500)", agent.value(10308, 0, 3)) << "no answer is no empty number";
+    });
+}
+
 TEST(ExtensionObject, KeepsTheRetrySettingsOfEachInstance) {
     run([] {
         {

@@ -77,8 +77,12 @@ int read_signal(Call& call) {
     return call.serve(std::clamp<std::int32_t>(dbm - kScaleZeroDbm, 0, kScaleTop));
 }
 
+// On 2G the modem often knows none, which must not fail the whole instance.
 int read_link_quality(Call& call) {
-    if (!call.data<Settings>().is_vzw) return call.serve_from(brant_lwm2m_utils_get_link_quality);
+    if (!call.data<Settings>().is_vzw) {
+        const int result = call.serve_from(brant_lwm2m_utils_get_link_quality);
+        return result == kContent ? kContent : kNotFound;
+    }
     if (brant_lwm2m_utils_get_srxlev() != 0) return kInternalError;
     return call.serve_from(brant_lwm2m_utils_read_srxlev);
 }

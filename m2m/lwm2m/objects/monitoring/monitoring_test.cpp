@@ -40,6 +40,16 @@ TEST(MonitoringObject, ALateAnswerIsAwaitedAndAFailedOneIsNoOldValue) {
     });
 }
 
+TEST(MonitoringObject, CanBeReadWholeWhereTheModemKnowsNoLinkQuality) {
+    run([] {
+        const Agent agent({OBJECT(ConnMon)});
+        script("rat gsm");
+        EXPECT_EQ("205 255", agent.get("/4/0/3"));
+        script("fail nas 82 3");
+        EXPECT_EQ(205, agent.read_whole("/4/0"));
+    });
+}
+
 TEST(MonitoringObject, VzwHasAScaleAndWritesTwoOfItsThreeApns) {
     run([] {
         const Agent agent({OBJECT(ConnMon)}, "VZW");
