@@ -346,6 +346,23 @@ TEST(Bootstrap, AServerThatStaysHearsOfItsNewLifetime) {
     });
 }
 
+// Many know only the bindings of version 1.0, and end at a refusal.
+TEST(Bootstrap, TakesAgainWhatItHasTakenForANewAccount) {
+    let_applications_ask_for_bootstraps();
+    run([] {
+        Manager bootstrap, server;
+        start_unprovisioned(bootstrap, "VERSION=1.1;");
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        const std::string write = "put /1/0 11542 0xc10065c20103e8c10601c2075551";  // "UQ"
+        EXPECT_EQ(bootstrap.ask("put /0/1 11542 0x" + account(server.uri())), "2.04");
+        EXPECT_EQ(bootstrap.ask(write), "2.04");
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        EXPECT_EQ(bootstrap_with(write, bootstrap), "2.04");
+        EXPECT_EQ(server.next(30), "POST /rd/5a");
+    });
+}
+
 // Both number their clients alike, and would take an update for another client's.
 TEST(Bootstrap, AServerAtAnotherAddressIsRegisteredWith) {
     let_applications_ask_for_bootstraps();

@@ -233,7 +233,9 @@ std::uint8_t set_binding(const lwm2m_value& value, server_instance& instance,
     if (server != nullptr) {
         const std::uint8_t foreign =
             is_version_10(*server) ? LWM2M_BINDING_N | LWM2M_BINDING_T : LWM2M_BINDING_Q;
-        if (binding == 0 || (binding & foreign) != 0) {
+        // A bootstrap has made the account with it, and may write the same again.
+        const bool is_foreign = (binding & foreign) != 0 && !context()->is_bootstrapping();
+        if (binding == 0 || is_foreign) {
             LWM2M_LOG(ERROR, " Couldn't set server binding 400 result ");
             return coap::kBadRequest;
         }
