@@ -103,6 +103,21 @@ TEST(Bootstrap, AccountsThatLeadToNobodyLastForAnHour) {
     });
 }
 
+// Its accounts go at once. A module that stays awake would be lost for a day.
+TEST(Bootstrap, FollowsWithinAnHourOnAServerThatFails) {
+    run([] {
+        Manager bootstrap, server;
+        put(lwm2m_client::kCarrierFile,
+            "APN_NAME=internet\nSHORT_SERVER_ID1=101\nBS_IF_REG_FAILS=1\n;");
+        start_unprovisioned(bootstrap, "ENABLE_PSM=0;");
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        lead_to(server.uri(), bootstrap);
+        ASSERT_EQ(server.receive(30).path, "/rd");
+        server.answer(coap::kForbidden);
+        EXPECT_EQ(bootstrap.next(3700), kRequest);
+    });
+}
+
 TEST(Bootstrap, AServerThatHasLedToNobodyIsAskedAgainAfterAPause) {
     const std::pair<std::string, std::string> kCases[] = {
         {"put /1/0 11542 0x" + kServer, "2.04"},  // without an account

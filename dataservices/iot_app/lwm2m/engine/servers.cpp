@@ -46,13 +46,6 @@ void delete_object_instance(lwm2m_context* context, std::uint16_t object_id,
     LWM2M_LOG(HIGH, "REMOVED object\t%d instance %d", object_id, instance_id);
 }
 
-// Without a schedule. Only a module that sleeps between has reason to wait for a cycle, which may
-// be a day.
-std::uint32_t longest_pause() {
-    const std::uint32_t cycle_s = cfg_info.wait_time_to_trigger_next_reg_cycle;
-    return may_sleep(*context()) ? cycle_s : std::min(cycle_s, kHour);
-}
-
 // By how much the pauses grow.
 std::uint32_t growth() {
     const bool is_set = cfg_info.reg_retry_maxtimeout != 0 && cfg_info.reg_retry_exponent != 0;
@@ -282,6 +275,11 @@ std::uint32_t due_time(const lwm2m_server& server) {
         default:
             return later(server.retry_start, server.retry_timeout);
     }
+}
+
+std::uint32_t longest_pause() {
+    const std::uint32_t cycle_s = cfg_info.wait_time_to_trigger_next_reg_cycle;
+    return may_sleep(*context()) ? cycle_s : std::min(cycle_s, kHour);
 }
 
 std::uint32_t next_pause(std::uint32_t last_s) {

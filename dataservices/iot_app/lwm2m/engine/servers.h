@@ -146,6 +146,9 @@ std::uint32_t due_time(const lwm2m_server& server);
 // Twice the last one, which may be 0. The first is drawn from half a minute to a minute, so that a
 // fleet which has lost its server together does not come back together.
 std::uint32_t next_pause(std::uint32_t last_s);
+// Without a schedule. Only a module that sleeps between has reason to wait for a cycle, which may
+// be a day.
+std::uint32_t longest_pause();
 // Begins the next wait of the schedule. False when the schedule has ended.
 [[nodiscard]] bool schedule_retry(lwm2m_server* server, lwm2m_server_status waiting);
 // The next cycle begins after the configured time; without a data call, as soon as there is one.

@@ -263,10 +263,10 @@ void store_bootstrap_wait(std::uint32_t until) {
     if (!file.write(bytes)) LWM2M_LOG(ERROR, "failed to store persistent value of bs status file");
 }
 
-// The factory reset leads to the bootstrap server, but not before the next cycle. A server without
-// another one has waited for it already.
+// The factory reset leads to the bootstrap server, but not at once: until then nobody is tried. A
+// server without another cycle has waited for it already.
 Next bootstrap_again(const lwm2m_context& context, std::uint32_t now) {
-    std::uint32_t wait_s = cfg_info.wait_time_to_trigger_next_reg_cycle;
+    std::uint32_t wait_s = longest_pause();
     for (const lwm2m_server& server : each(context.servers)) {
         if (server.status == STATE_REG_FAILED && server.next_cycle_time == 0) wait_s = 0;
     }
