@@ -120,7 +120,7 @@ void tell_bootstrapped() {
 void load_rights_in_use(Lwm2mCoreContext* context, bool only_of_servers) {
     const char* directory = context->working_dir;
     const TreeKind tree = Lwm2mCore_CheckWorkingDir(directory);
-    const auto list = tree != kNoTree ? read_object_list(directory, tree) : std::nullopt;
+    const auto list = read_object_list(directory, tree);
     if (!list) return;
     for (const auto& [object, instance, none] : *list) {
         if (object != kAccessControlObject || Lwm2mCore_InstanceExists(context, object, instance)) {

@@ -7,6 +7,7 @@
 #include "m2m/lwm2m/core/fields.h"
 #include "m2m/lwm2m/core/methods.h"
 #include "m2m/lwm2m/core/scan.h"
+#include "m2m/lwm2m/core/tree_files.h"
 #include "m2m/lwm2m/core/writing.h"
 
 TRACE_SOURCE("lwm2m_core", TC_LWM2M);
@@ -170,11 +171,23 @@ int update(const Call& call, const Lwm2mPathNode& tree) {
 // The instances that a delete of this path may take, or change.
 std::vector<Path> instances_at(const Call& call) {
     std::vector<Path> found;
-    for (int object = -1; (object = Lwm2mCore_NextObjectId(call.context, object)) >= 0;) {
-        if (call.path.object >= 0 && object != call.path.object) continue;
-        for (int id = -1; (id = Lwm2mCore_NextInstanceId(call.context, object, id)) >= 0;) {
-            if (call.path.instance < 0 || id == call.path.instance) found.push_back({object, id});
+    const auto add = [&](const Path& one) {
+        if ((call.path.object < 0 || one.object == call.path.object) &&
+            (call.path.instance < 0 || one.instance == call.path.instance)) {
+            found.push_back(one);
         }
+    };
+    for (int object = -1; (object = Lwm2mCore_NextObjectId(call.context, object)) >= 0;) {
+        for (int id = -1; (id = Lwm2mCore_NextInstanceId(call.context, object, id)) >= 0;) {
+            add({object, id});
+        }
+    }
+    if (call.requester != kBootstrapServer) return found;
+    // Behind a failed bootstrap only the files may still know the accounts.
+    const char* directory = call.context->working_dir;
+    const auto list = read_object_list(directory, Lwm2mCore_CheckWorkingDir(directory));
+    for (const Path& one : list.value_or(std::vector<Path>{})) {
+        if (one.object <= kServerObject) add(one);
     }
     return found;
 }

@@ -259,6 +259,7 @@ std::optional<Path> instance_of_file(std::string_view name) {
 }
 
 std::optional<std::vector<Path>> read_object_list(std::string_view directory, TreeKind tree) {
+    if (tree == kNoTree) return std::nullopt;
     std::optional<ObjectList> list = ObjectList::read(path_in(directory, tree, kListFile));
     if (!list) return std::nullopt;
     return std::move(list->instances);

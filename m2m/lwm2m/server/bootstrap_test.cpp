@@ -245,6 +245,28 @@ TEST(AgentBootstrap, AServerThatIsBackMeanwhileKeepsItsAccount) {
     });
 }
 
+// By then the module maker's agent has them only in its files.
+TEST(AgentBootstrap, OneBehindAFailedOneTakesAccountsAwayForGood) {
+    run([] {
+        testing_lwm2m::put_settings(kAgentBrn);
+        const std::string tree = testing_lwm2m::directory_of(kAgentBrn) + "CUR/";
+        testing_lwm2m::put(tree + "object_list", "0_0\r\n0_2\r\n1_2\r\n");
+        testing_lwm2m::put(tree + "0_0", "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
+        testing_lwm2m::put(tree + "0_2", "0_0=coap://10.0.2.2:5683\r\n10_0=102\r\n");
+        testing_lwm2m::put(tree + "1_2", "0_0=102\r\n");
+        Network network;
+        Agent agent({.id = kAgentBrn});
+        EXPECT_EQ(102, agent.server(102).short_server_id);
+        Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapFailed);
+        accept_request(network, agent);
+        EXPECT_EQ("202", agent.remove("/"));
+        EXPECT_EQ("204", agent.post("/bs"));
+        agent.run_for(3000);
+        EXPECT_EQ(0, Lwm2mCore_GetServerCount(agent.core()));
+        EXPECT_EQ("0_0\r\n", agent.file("CUR/object_list"));
+    });
+}
+
 // The host may make one meanwhile.
 TEST(AgentBootstrap, AFailedOneLeavesNoInstanceTheFileOfOthersRights) {
     run([] {
