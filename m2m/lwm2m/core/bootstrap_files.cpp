@@ -21,6 +21,11 @@ struct Bootstrapped : ListHead {
     Path path;
 };
 
+void drop(Bootstrapped* entry) {
+    ListHead_Remove(entry);
+    m2mb_os_free(entry);
+}
+
 // ---- Where to bootstrap
 
 bool copy_word(std::optional<std::string_view> value, char* out, std::size_t size) {
@@ -149,8 +154,7 @@ void bring_back_what_stays(Lwm2mCoreContext* context) {
             MGMTData_CallInitFunction(context->client, brant_lwm2m_get_init_fn(nullptr, object),
                                       object, instance);
         }
-        ListHead_Remove(&entry);
-        m2mb_os_free(&entry);
+        drop(&entry);
     }
     context->may_lack_rights = true;
 }
@@ -380,6 +384,10 @@ bool Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context) {
 void Lwm2mCore_GiveUpBootstrap(Lwm2mCoreContext* context) {
     const bool writes_to_file = std::exchange(context->writes_to_file, false);
     load_rights_in_use(context, false);
+    // They do not count as given by the next one, which may finish without any.
+    for (Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
+        if (entry.path.object == kAccessControlObject) drop(&entry);
+    }
     bring_back_what_stays(context);
     context->writes_to_file = writes_to_file;
 }

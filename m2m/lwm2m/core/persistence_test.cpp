@@ -285,6 +285,29 @@ TEST_P(BootstrapEnd, BringsTheFactorysRightsBackWithoutRoomForItsTree) {
     });
 }
 
+// It clears fewer of them than the one before, which has not finished.
+TEST(Persistence, ABootstrapThatGivesNoRightsBringsThoseBackThatItHasCleared) {
+    run([] {
+        put_settings(kAgentAtt);
+        put_bootstrap_account(kAgentAtt);
+        put_default(kAgentAtt, "2_4", "0_0=3\r\n1_0=0\r\n3_0=7\r\n");
+        put_default(kAgentAtt, "2_5", "0_0=1\r\n1_0=1\r\n3_0=7\r\n");
+        Agent agent;
+        begin_bootstrap(agent);
+        give_server(agent, 1, 7);
+        finish_bootstrap(agent);
+        begin_bootstrap(agent);
+        give_server(agent, 1, 7);
+        Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapFailed);
+
+        begin_bootstrap(agent);
+        EXPECT_EQ("202", agent.remove("/1"));
+        EXPECT_EQ("404", agent.get("/2/5/3"));
+        finish_bootstrap(agent);
+        EXPECT_EQ("205 7", agent.get("/2/5/3"));
+    });
+}
+
 TEST_P(BootstrapEnd, LeavesAServerTheInstancesThatItHasMade) {
     run([] {
         put_settings(kAgentAtt);
