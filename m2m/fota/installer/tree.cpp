@@ -15,6 +15,10 @@
 namespace installer {
 namespace {
 
+constexpr std::uint32_t kOperations[] = {
+    kUpdate,   kVerifyOld,    kDryRun, kUpdateWithoutScout, kFinishBackground, kVerifyNew,
+    kCheckRun, kVerifySource, kDump};
+
 bool done_or(Result result, Result already) { return result == already || check(result); }
 
 const char* text_of(const char* attribute, const char* none) {
@@ -85,6 +89,7 @@ class TreeUpdate {
                     Result (*remove)(const char*));
     bool make_folder(const Entry& entry) const;
     bool make_link(const char* root, const Entry& entry) const;
+    WorkerMode mode_for(const Job& job, const Entry& entry) const;
     bool kv_file_entry_process(const Job& job, Entry& entry);
     bool copy(Entry& entry);
     bool take_new_name(Job& job) const;
@@ -114,10 +119,8 @@ bool TreeUpdate::load() {
         Job::numbered(roots_.temporary, UINT32_MAX)[0] == '\0') {
         return fail(kBadParameter);
     }
-    if (!changes() && !is_listing() && operation_ != kVerifyOld && operation_ != kVerifySource &&
-        operation_ != kDryRun && operation_ != kVerifyNew && operation_ != kCheckRun) {
+    if (std::ranges::find(kOperations, operation_) == std::end(kOperations))
         return fail(kBadOperation, "Kivra: Invalid operation number %d\n", operation_);
-    }
     if (!read_tree_info(&tree_.info)) return false;
     vcmG.run_flags = tree_.info.flags | kVerifyUnchanged;
     vcmG.delta_flags = tree_.info.runtype_flags;
@@ -208,14 +211,14 @@ bool TreeUpdate::kv_tree_check() {
     if (operation_ == kUpdateWithoutScout && has_record) return write_record();
     if (operation_ == kVerifyNew) return check_targets() || fail(kNotNewImage);
 
-    const bool is_source = check_sources();
-    const bool only_verifies = operation_ == kVerifyOld || operation_ == kVerifySource;
-    is_installed_ = ok() && !is_source && !only_verifies && !is_resuming_ && check_targets();
-    if (!is_source && !is_installed_ && (only_verifies || !is_resuming_)) {
-        return fail(kNotOldImage, "Kivra: Error in verifying source of partition\n");
+    if (check_sources()) {
+        const bool begins = !is_resuming_ && (updates() || operation_ == kVerifySource);
+        return ok() && (!begins || write_record());
     }
-    if (!ok() || is_resuming_ || is_installed_) return ok();
-    return !(updates() || operation_ == kVerifySource) || write_record();
+    const bool only_verifies = operation_ == kVerifyOld || operation_ == kVerifySource;
+    if (is_resuming_ && !only_verifies) return ok();
+    is_installed_ = !only_verifies && ok() && check_targets();
+    return is_installed_ || fail(kNotOldImage, "Kivra: Error in verifying source of partition\n");
 }
 
 // ---- The phases
@@ -265,41 +268,43 @@ bool TreeUpdate::make_link(const char* root, const Entry& entry) const {
            set_attributes(path, entry.attribute);
 }
 
+WorkerMode TreeUpdate::mode_for(const Job& job, const Entry& entry) const {
+    if (operation_ == kCheckRun) return WorkerMode::kCheck;
+    if (!is_resuming_) return WorkerMode::kPlain;
+    const TreeInfo& info = tree_.info;
+    const bool is_critical =
+        job.kind == job.kUpdateFile
+            ? entry.index < info.num_critical_update
+            : entry.index - info.num_diff - info.num_copy < info.num_critical_insert;
+    return is_critical ? WorkerMode::kRecoverCritical : WorkerMode::kRecover;
+}
+
 bool TreeUpdate::kv_file_entry_process(const Job& job, Entry& entry) {
     static constexpr const char* kKinds[] = {"UPDATE", "INSERT", "COPY"};
     static constexpr const char* kStates[] = {"NONE", "PROGRESS", "DONE_SUCCESS", "DONE_FAILURE"};
-    const bool is_check = operation_ == kCheckRun;
-    const bool recovers = is_resuming_ && !is_check;
-    const bool is_critical = job.kind == job.kUpdateFile
-                                 ? entry.index < tree_.info.num_critical_update
-                                 : entry.index - tree_.info.num_diff - tree_.info.num_copy <
-                                       tree_.info.num_critical_insert;
-    const char* const caller = is_check      ? "POSTUPDATE"
-                               : !recovers   ? (options_.entry != nullptr ? "USER" : "INIT")
-                               : is_critical ? "INIT-RECOVERY-CRITICAL"
-                                             : "INIT-RECOVERY";
-    trace_if(kTraceWorkers, "Kivra: Retrieve caller=%-10s type=%-6s state=%-12s %s %s\n", caller,
-             kKinds[job.kind], kStates[entry.state], entry.name, recovers ? "(RECOVERY)" : "");
-    const WorkerMode mode = is_check      ? WorkerMode::kCheck
-                            : !recovers   ? WorkerMode::kPlain
-                            : is_critical ? WorkerMode::kRecoverCritical
-                                          : WorkerMode::kRecover;
+    const char* const callers[] = {options_.entry != nullptr ? "USER" : "INIT", "", "INIT-RECOVERY",
+                                   "INIT-RECOVERY-CRITICAL", "POSTUPDATE"};
+    const WorkerMode mode = mode_for(job, entry);
+    const bool recovers = is_resuming_ && mode != WorkerMode::kCheck;
+    trace_if(kTraceWorkers, "Kivra: Retrieve caller=%-10s type=%-6s state=%-12s %s %s\n",
+             callers[static_cast<unsigned>(mode)], kKinds[job.kind], kStates[entry.state],
+             entry.name, recovers ? "(RECOVERY)" : "");
 
     progress.now.bytes_at_work = std::min<std::uint64_t>(job.size, UINT32_MAX);
+    bool is_made;
     if (recovers && kv_file_verify(job.target, buffer_, job.size, job.sig)) {
         kv_temp_files_remove(job);
-        if (!set_attributes(job.target, job.attribute)) return false;
-    } else if (job.kind == job.kCopyFile && is_separate() && !is_check) {
-        if (!check(KV_CopyFile(job.source, job.target)) ||
-            !set_attributes(job.target, job.attribute)) {
-            return false;
-        }
+        is_made = set_attributes(job.target, job.attribute);
+    } else if (job.kind == job.kCopyFile && is_separate() && mode != WorkerMode::kCheck) {
+        is_made =
+            check(KV_CopyFile(job.source, job.target)) && set_attributes(job.target, job.attribute);
     } else if (workers_->count() != 0 && job.source_size <= UINT32_MAX &&
                (job.attribute == nullptr || job.attribute[0] != '\0')) {  // else it cannot be told
         return workers_->start(job, mode, entry);
-    } else if (!carry_out(job, mode, buffer_, is_background())) {
-        return false;
+    } else {
+        is_made = carry_out(job, mode, buffer_, is_background());
     }
+    if (!is_made) return false;
     entry.state = Entry::kDoneSuccess;
     progress.now.bytes_done += job.size;
     progress.now.half_steps = 0;
