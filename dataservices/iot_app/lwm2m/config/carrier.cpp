@@ -21,7 +21,6 @@ void apply(apn_cfg& entry, std::string_view key, std::string_view value) {
     } else if (key == "SHORT_SERVER_ID1") {
         const std::uint32_t id = read_number(value).value_or(0);
         entry.id = id <= UINT16_MAX ? id : 0;
-        entry.is_registration = true;
         lwm2m_record_state("SHORT_SERVER_ID1 %d", entry.id);
     } else if (key == "APN_CLASS") {
         entry.apn_class = read_number(value).value_or(0);
@@ -98,7 +97,6 @@ apn_cfg* new_carrier_apn(std::uint16_t short_id, bool is_bootstrap) {
     }
     entry->id = short_id;
     entry->is_bootstrap = is_bootstrap;
-    entry->is_registration = !is_bootstrap;
     entry->apn_class = kPrimaryApnClass;
     std::strcpy(entry->apn, cfg_info.apn);
     entry->ip_family = cfg_info.ip_family;

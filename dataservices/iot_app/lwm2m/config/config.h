@@ -109,20 +109,13 @@ struct apn_cfg {
     apn_cfg* next;
     std::uint16_t id;       // the short server id
     std::int32_t apn_link;  // an instance of object 11, or `kFactoryApnLink`
-    bool is_bootstrap;
-    bool is_registration;
+    bool is_bootstrap;      // for the bootstrap server, else for one that registers the client
 
-    // "has": object 11 gave it.
+    std::uint8_t given;  // by the server's profile, instance of object 11: bits of `ApnWritten`
     std::uint8_t authentication;
-    bool has_authentication;
-    std::uint8_t pdn_type;  // a `Family`
-    bool has_pdn_type;
     char apn[lwm2m_client::kLongestApn + 1];
-    bool has_apn;
     char user_name[lwm2m_client::kLongestCredential + 1];
-    bool has_user_name;
     char password[lwm2m_client::kLongestCredential + 1];
-    bool has_password;
 
     iot_dss_call* ipv4_call;  // also without IP
     iot_dss_call* ipv6_call;

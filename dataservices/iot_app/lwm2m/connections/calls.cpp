@@ -92,7 +92,7 @@ void leave_slot(lwm2m_context* context, const apn_cfg& entry) {
 // ---- Up
 
 bool is_meant(const apn_cfg& entry, CallKind kind, OnlyServer only) {
-    return (kind == CallKind::kBootstrap ? entry.is_bootstrap : entry.is_registration) &&
+    return entry.is_bootstrap == (kind == CallKind::kBootstrap) &&
            only.value_or(entry.id) == entry.id;
 }
 

@@ -38,10 +38,6 @@ constexpr struct {
 std::uint8_t service_type() { return iotapp_pcx_network().lte_mode; }
 bool is_nb_iot() { return service_type() == kBearerNbIot; }
 
-std::uint8_t carried_by(std::uint8_t pdn_type) {
-    return pdn_type == kIpAndNonIp ? UN : pdn_type == kNonIp ? N : U;
-}
-
 // What a Server instance wishes for.
 struct Wishes {
     explicit Wishes(const server_instance& instance)
@@ -66,7 +62,8 @@ struct Wishes {
 // Empty when there is none.
 struct Profile : apn_profile_params {
     explicit Profile(std::uint32_t link) : apn_profile_params{} {
-        if (link != kNoLink && apn_conn_profile_action(link, this) != 0) written = 0;
+        if (link != kNoLink && apn_conn_profile_action(link, this) != 0)
+            static_cast<apn_profile_params&>(*this) = {};
     }
     Profile(const Profile&) = delete;
     ~Profile() {
@@ -133,8 +130,17 @@ void copy_basics(apn_cfg& entry, const apn_cfg& carrier) {
     entry.ip_allowed = carrier.ip_allowed;
 }
 
+std::uint8_t pdn_type_of(const apn_cfg& entry) {
+    if (!entry.non_ip_allowed) return entry.ip_family;
+    return entry.ip_allowed ? kIpAndNonIp : kNonIp;
+}
+
+std::uint8_t carried_by(const apn_cfg& entry) {
+    return !entry.non_ip_allowed ? U : entry.ip_allowed ? UN : N;
+}
+
 void choose_transport(apn_cfg& entry, const server_instance& instance) {
-    const std::uint8_t mode = Wishes(instance).select(carried_by(entry.pdn_type));
+    const std::uint8_t mode = Wishes(instance).select(carried_by(entry));
     entry.transport_family = mode == U ? entry.ip_family : +kNonIp;
     LWM2M_LOG(HIGH, "Transport binding (0x%x) is selected for SSID[%d]", mode, entry.id);
 }
@@ -149,28 +155,14 @@ bool fill_from_factory(apn_cfg& entry, const lwm2m_context* context,
     entry.transport_family = entry.ip_family;
     if (server.version > kVersion10) {
         entry.non_ip_allowed = carrier.non_ip_allowed;
-        entry.pdn_type = !entry.non_ip_allowed ? entry.ip_family
-                         : entry.ip_allowed    ? +kIpAndNonIp
-                                               : +kNonIp;
         const bool needs_ip = server.profile_due != 0 && server.needs_ip;
         if (is_nb_iot() && !needs_ip) choose_transport(entry, instance);
     }
     return copy_retries(entry, carrier.retry_list, carrier.retry_count);
 }
 
-void take_credentials(apn_cfg& entry, const Profile& profile) {
-    entry.has_authentication = profile.has(kApnAuthentication);
-    entry.has_user_name = profile.has(kApnUserName);
-    entry.has_password = profile.has(kApnSecret);
-    if (entry.has_authentication) entry.authentication = profile.authentication;
-    if (entry.has_user_name) std::strcpy(entry.user_name, profile.user_name);
-    if (entry.has_password) std::strcpy(entry.password, profile.secret);
-}
-
 void take_pdn_type(apn_cfg& entry, const Profile& profile, bool is_other_apn) {
-    entry.has_pdn_type = profile.has(kApnPdnType);
-    if (entry.has_pdn_type) {
-        entry.pdn_type = profile.family;
+    if (profile.has(kApnPdnType)) {
         entry.non_ip_allowed = profile.family == kNonIp;
         entry.ip_allowed = !entry.non_ip_allowed;
         if (entry.ip_allowed) entry.ip_family = profile.family;
@@ -181,7 +173,6 @@ void take_pdn_type(apn_cfg& entry, const Profile& profile, bool is_other_apn) {
         entry.ip_family = kIpv4;
         entry.ip_allowed = true;
     }
-    entry.pdn_type = entry.ip_allowed ? kIpAndNonIp : kNonIp;
 }
 
 bool fill_from_profile(apn_cfg& entry, const lwm2m_context* context,
@@ -197,13 +188,15 @@ bool fill_from_profile(apn_cfg& entry, const lwm2m_context* context,
     } else {
         copy_retries(entry, (*carrier).retry_list, (*carrier).retry_count);
     }
-    entry.has_apn = profile.has(kApnName);
-    const bool is_other_apn = entry.has_apn && std::strcmp(profile.apn, entry.apn) != 0;
+    const bool is_other_apn = profile.has(kApnName) && std::strcmp(profile.apn, entry.apn) != 0;
     if (is_other_apn) {
         entry.apn_class = kSecondaryApnClass;
         std::strcpy(entry.apn, profile.apn);
     }
-    take_credentials(entry, profile);
+    entry.given = profile.written;
+    entry.authentication = profile.authentication;
+    std::strcpy(entry.user_name, profile.user_name);
+    std::strcpy(entry.password, profile.secret);
     take_pdn_type(entry, profile, is_other_apn);
     choose_transport(entry, instance);
 
@@ -286,7 +279,6 @@ apn_cfg* make_entries(lwm2m_context* context, OnlyServer only, Inheritance& inhe
             return nullptr;
         }
         entry->id = id;
-        entry->is_registration = true;
         entry->service_type = service_type();
         if (context->shared_apn_server_id == id) {
             inheritance.leave_to(*entry);
@@ -317,7 +309,10 @@ bool changed(const char* format, Arguments... arguments) {
 }
 
 bool differs(const apn_cfg& entry, const Profile& profile) {
-    if (profile.has(kApnName) && !entry.has_apn) {
+    const auto is_new = [&](ApnWritten part) {
+        return profile.has(part) && (entry.given & part) == 0;
+    };
+    if (is_new(kApnName)) {
         return changed(
             "APN name (%s) in Object-11 differs from factory config (%s) - profile changed",
             profile.apn, entry.apn);
@@ -325,7 +320,7 @@ bool differs(const apn_cfg& entry, const Profile& profile) {
     if (profile.has(kApnName) && std::strcmp(entry.apn, profile.apn) != 0)
         return changed("APN names (%s) -> (%s) differ - profile changed", entry.apn, profile.apn);
 
-    if (profile.has(kApnAuthentication) && !entry.has_authentication) {
+    if (is_new(kApnAuthentication)) {
         return changed("Auth type (0x%x) is configured in Object-11 - profile changed",
                        profile.authentication);
     }
@@ -334,7 +329,7 @@ bool differs(const apn_cfg& entry, const Profile& profile) {
                        profile.authentication);
     }
 
-    if (profile.has(kApnUserName) && !entry.has_user_name)
+    if (is_new(kApnUserName))
         return changed("Username (%s) is configured in Object-11 - profile changed",
                        profile.user_name);
     if (profile.has(kApnUserName) && std::strcmp(entry.user_name, profile.user_name) != 0) {
@@ -342,28 +337,24 @@ bool differs(const apn_cfg& entry, const Profile& profile) {
                        profile.user_name);
     }
 
-    if (profile.has(kApnSecret) && !entry.has_password)
-        return changed("Password is configured in Object-11 - profile changed");
+    if (is_new(kApnSecret)) return changed("Password is configured in Object-11 - profile changed");
     if (profile.has(kApnSecret) && std::strcmp(entry.password, profile.secret) != 0)
         return changed("Passwords differ - profile changed");
 
-    if (!profile.has(kApnPdnType) || entry.pdn_type == profile.family) return false;
-    if (entry.has_pdn_type) {
-        return changed("PDN types (%d) -> (%d) differ - profile changed", entry.pdn_type,
-                       profile.family);
+    const std::uint8_t pdn_type = pdn_type_of(entry);
+    if (!profile.has(kApnPdnType) || pdn_type == profile.family) return false;
+    if (is_new(kApnPdnType)) {
+        return changed(
+            "PDN type (0x%x) in Object-11 differs from factory config (0x%x) - profile changed",
+            profile.family, pdn_type);
     }
-    return changed(
-        "PDN type (0x%x) in Object-11 differs from factory config (0x%x) - profile changed",
-        profile.family, entry.pdn_type);
+    return changed("PDN types (%d) -> (%d) differ - profile changed", pdn_type, profile.family);
 }
 
 bool transport_differs(const apn_cfg& entry, const Profile& profile, const Wishes& wishes) {
-    std::uint8_t carried = 0;
-    if (entry.apn_link == kFactoryApnLink || (!profile.has(kApnPdnType) && entry.has_pdn_type)) {
-        carried = carried_by(entry.pdn_type);
-    } else if (profile.has(kApnPdnType)) {
-        carried = profile.family == kNonIp ? N : U;
-    }
+    const bool is_type_given = ((entry.given | profile.written) & kApnPdnType) != 0;
+    const std::uint8_t carried =
+        entry.apn_link == kFactoryApnLink || is_type_given ? carried_by(entry) : 0;
     LWM2M_LOG(HIGH, "Bindings (0x%x), Pref transport (0x%x), PDN type (0x%x), Reg param (0x%x)",
               wishes.bindings, wishes.preferred, carried, wishes.asked_for);
     const std::uint8_t now = entry.transport_family == kNonIp ? N : U,

@@ -139,7 +139,7 @@ int conn_m_update_apn_list(lwm2m_context* context) {
     if (monitor == nullptr) return -1;
     if (!is_carrier_mode()) lwm2m_idlist_free(std::exchange(monitor->apns, nullptr));
     for (const apn_cfg& entry : each(context->apns)) {
-        if (!entry.is_registration) continue;
+        if (entry.is_bootstrap) continue;
         if (!list(*monitor, entry)) return -1;
         break;
     }
