@@ -131,6 +131,15 @@ void await_secondary(const Leg& leg) {
     raise(bits & mask);
 }
 
+void try_secondary(const Leg& leg) {
+    leg.attempt();
+    await_secondary(leg);
+    // Now: the main loop would first count the server as silent, and the module sleep.
+    if (leg.state() != kCallFailed || !leg.leaves_profile()) return;
+    leg.state() = kCallIdle;
+    leg.tell_profile(kApnCallFailed);
+}
+
 enum class Result { kUp, kOpen, kExhausted, kCalledOff };  // open: the main loop will hear of it
 
 // With `once` the first refusal is like the end of the retries. They go on with the next attempt.
@@ -147,17 +156,9 @@ Result bring_up(const Leg& leg, bool once = false) {
     }
     leg.tell_profile(kApnCallRegistered);
     const WithoutNetwork waiting;  // also between the attempts
+    if (!leg.is_primary()) return try_secondary(leg), Result::kOpen;
     for (;;) {
         leg.attempt();
-        if (!leg.is_primary()) {
-            await_secondary(leg);
-            // Now: the main loop would first count the server as silent, and the module sleep.
-            if (leg.state() == kCallFailed && leg.leaves_profile()) {
-                leg.state() = kCallIdle;
-                leg.tell_profile(kApnCallFailed);
-            }
-            return Result::kOpen;
-        }
         Leg::Outcome outcome = leg.await();
         while (outcome == Leg::Outcome::kAttached && leg.is_ipv6()) outcome = leg.await();
         if (outcome == Leg::Outcome::kAttached) return Result::kOpen;
