@@ -160,8 +160,7 @@ struct lwm2m_server {
     bool application_update;          // an SMS asks for one, which waits for the data call
 
     // Until the next attempt: `due_time` tells which of them count in which status.
-    std::uint32_t disable_time;
-    std::uint32_t retry_start;
+    std::uint32_t retry_start;      // when this wait has begun; also that of a disabled server
     std::uint32_t retry_timeout;    // 0: no retry yet
     std::uint32_t next_cycle_time;  // 0: none
 

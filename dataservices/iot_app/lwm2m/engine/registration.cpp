@@ -246,7 +246,7 @@ class Turn {
         if (!find_again()) return;
         // A server that cannot be told lets the registration expire.
         if (server_->status == STATE_REGISTERED) server_->status = STATE_DEREGISTERED;
-        server_->disable_time = now_;
+        server_->retry_start = now_;
         vote(context_, server_);
     }
 

@@ -260,7 +260,7 @@ std::uint32_t due_time(const lwm2m_server& server) {
     constexpr std::uint32_t kLeastLeadSeconds = 5;
     switch (server.status) {
         case STATE_DEREGISTERED:  // by its own wish, for a time
-            return later(server.disable_time, disable_seconds(server));
+            return later(server.retry_start, disable_seconds(server));
         case STATE_REGISTERED: {
             const std::uint32_t end = registration_end(server);
             if (server.update_due > lwm2m_gettime()) return std::min(server.update_due, end);

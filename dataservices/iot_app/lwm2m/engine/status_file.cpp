@@ -54,7 +54,7 @@ constexpr Meaning kMeanings[] = {
     {kRegisteredCode, STATE_REGISTERED, kRegisteredWords},
     {kDisabledCode,
      STATE_DEREGISTERED,
-     {&lwm2m_server::disable_time, nullptr, &lwm2m_server::disable_timeout}},
+     {&lwm2m_server::retry_start, nullptr, &lwm2m_server::disable_timeout}},
     {3, STATE_REG_RETRYING, kRetryWords},
     {4, STATE_REG_FAILED, kRetryWords},
     {kNothingCode, STATE_DEREGISTERED},
@@ -146,7 +146,6 @@ void forget_times_ahead(lwm2m_server& server) {
         if (time > latest) time = kLongAgo;
     };
     check(server.retry_start, now);
-    check(server.disable_time, now);
     check(server.acknowledgement_time, now);
     check(server.next_cycle_time, later(now, cfg_info.wait_time_to_trigger_next_reg_cycle));
     if (server.status == STATE_REGISTERED)
