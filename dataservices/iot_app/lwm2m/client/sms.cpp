@@ -174,13 +174,13 @@ bool trigger_update(lwm2m_context* context, lwm2m_server* server, const SmsComma
     if (!lwm2m_sms_rate_store(SmsOperation::kUpdate))
         return LWM2M_LOG(ERROR, "Reg update limit exceeded, not execting the operation\n"), false;
     lwm2m_object* const servers = lwm2m_idlist_find(context->objects, kServerObject);
+    const std::uint8_t other_changes = server->changes;
     servers->execute(command.path.instance_id, kUpdateTrigger, command.argument.get(),
                      command.length, servers);
     register_now(*server);
     // One update is enough: that of this very pass, unless the next step must connect first.
-    server->application_update =
-        server->is_connected() && (lwm2m_client_data.pending_changes & kApnChanged) == 0;
-    if (server->application_update) lwm2m_client_data.pending_changes &= ~kUpdateNeeded;
+    server->application_update = server->is_connected() && (server->changes & kApnChanged) == 0;
+    if (server->application_update) server->changes = other_changes;
     object_UpdateServerList(context, server->id);
     return true;
 }

@@ -220,7 +220,6 @@ void follow_instances(lwm2m_context* context) {
         if (server.lifetime != old_lifetime) server.changes |= kLifetimeChanged | kUpdateNeeded;
         if (server.binding != old_binding) server.changes |= kBindingChanged | kUpdateNeeded;
     }
-    lwm2m_client_data.pending_changes = 0;
     lwm2m_client_data.pending_short_id = 0;
 }
 

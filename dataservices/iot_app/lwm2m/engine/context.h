@@ -223,8 +223,7 @@ struct lwm2m_client_data_type {
     std::uint32_t away_since = 0;      // the first vote for want of one since the last other vote
     std::uint32_t unsteady_until = 0;  // the network has ended each data call soon for minutes
 
-    // Left by a write or execute on the Server object, for `object_UpdateServerList`.
-    std::uint8_t pending_changes = 0;
+    // Whom a write or execute on the Server object was about, for `object_UpdateServerList`.
     std::uint16_t pending_short_id = 0;
 
     // Of the write to object 5 or 9 that is being served: no further block of the package follows.

@@ -15,9 +15,6 @@ using namespace lwm2m_client;
 
 namespace {
 
-constexpr std::uint8_t kPassedChanges =
-    kUpdateNeeded | kLifetimeChanged | kBindingChanged | kDisableRequested | kApnChanged;
-
 unsigned address_of(const void* record) { return reinterpret_cast<std::uintptr_t>(record); }
 
 std::uint8_t flags_of(const char* letters) {
@@ -121,7 +118,7 @@ int object_UpdateServerList(lwm2m_context* context, std::uint16_t short_id) {
         return -1;
     }
 
-    bool has_changed = false;
+    bool has_changed = server->changes != 0;
     if (const server_instance* const instance = find_server_instance(servers, short_id)) {
         has_changed |= take(server->lifetime, instance->lifetime);
         has_changed |= take(server->disable_timeout, instance->disable_timeout);
@@ -129,11 +126,6 @@ int object_UpdateServerList(lwm2m_context* context, std::uint16_t short_id) {
         has_changed |= take(server->default_pmax, instance->default_pmax);
         has_changed |= take(server->stores_notifications, instance->stores_notifications);
         raise(LOCATION_PMIN_UPDATED);
-    }
-    if (const std::uint8_t changes = lwm2m_client_data.pending_changes & kPassedChanges) {
-        want_update(*server, changes);
-        lwm2m_client_data.pending_changes &= ~changes;
-        has_changed = true;
     }
     if (has_changed && cfg_info.enable_psm) {
         const int result = vote_for_server(context, short_id);

@@ -219,7 +219,7 @@ TEST(Server, LeavesTheEngineWhatIsToBeDone) {
             EXPECT_EQ(code, kChanged);
             EXPECT_EQ(object_UpdateServerList(&client.context, lwm2m_client_data.pending_short_id),
                       0);
-            EXPECT_EQ(lwm2m_client_data.pending_short_id + lwm2m_client_data.pending_changes, 0);
+            EXPECT_EQ(lwm2m_client_data.pending_short_id, 0);
             EXPECT_EQ((take_signals() & LWM2M_STEP_IND) != 0, server.changes != 0);
             return std::exchange(server.changes, 0);
         };

@@ -1,5 +1,5 @@
 // Object 1: the account at each server. A write also changes the engine's record of that server,
-// where there is one, and leaves what is to be done about it for `object_UpdateServerList`.
+// where there is one, and says what is to be done about it.
 #include <cstring>
 
 #include "core/storage/efs/efs.h"
@@ -40,15 +40,16 @@ bool has_bootstrapped() {
 }
 bool is_version_10(const lwm2m_server& server) { return server.version < kVersion11; }
 
-void make_pending(std::uint16_t short_id, std::uint8_t changes = 0) {
-    lwm2m_client_data.pending_changes |= changes;
-    lwm2m_client_data.pending_short_id = short_id;
+void make_pending(std::uint16_t short_id) { lwm2m_client_data.pending_short_id = short_id; }
+void make_pending(lwm2m_server& server, std::uint8_t changes) {
+    want_update(server, changes);
+    make_pending(server.id);
 }
 
 // To be told to the server. A bootstrap may write over the accounts of several that stay
 // registered.
 void owe_change(lwm2m_server& server, std::uint8_t change) {
-    if (has_bootstrapped()) return make_pending(server.id, change | kUpdateNeeded);
+    if (has_bootstrapped()) return make_pending(server, change | kUpdateNeeded);
     server.changes |= change | kUpdateNeeded;
 }
 
@@ -397,7 +398,7 @@ std::uint8_t prv_server_delete(std::uint16_t id, lwm2m_object* object) {
 }
 
 // From version 1.1 on the argument may name the transport for the update.
-std::uint8_t trigger_update(server_instance& instance, const lwm2m_server& server,
+std::uint8_t trigger_update(server_instance& instance, lwm2m_server& server,
                             std::span<const std::uint8_t> argument) {
     if (!is_registered(server)) return coap::kBadRequest;
     if (!is_version_10(server)) {
@@ -410,11 +411,11 @@ std::uint8_t trigger_update(server_instance& instance, const lwm2m_server& serve
         if (hooks.has_profile_changed != nullptr && hooks.has_profile_changed(server.id)) {
             apn_cfg* const apn = lwm2m_idlist_find(context()->apns, server.id);
             if (apn != nullptr) apn->profile_changed = true;
-            make_pending(server.id, kApnChanged);
+            make_pending(server, kApnChanged);
             return coap::kChanged;
         }
     }
-    make_pending(server.id, kUpdateNeeded);
+    make_pending(server, kUpdateNeeded);
     instance.has_update_transport = false;
     instance.update_transport = '\0';
     return coap::kChanged;
@@ -425,12 +426,12 @@ std::uint8_t prv_server_execute(std::uint16_t id, std::uint16_t resource,
                                 lwm2m_object* object) {
     auto* const instance = object->find<server_instance>(id);
     if (instance == nullptr) return coap::kNotFound;
-    const lwm2m_server* const server = find_server(instance->short_id);
+    lwm2m_server* const server = find_server(instance->short_id);
     if (server == nullptr) return coap::kInternalError;
     if (resource > kUpdateTrigger) return coap::kNotFound;
     if (resource == kUpdateTrigger) return trigger_update(*instance, *server, {argument, length});
     if (resource != kDisable) return coap::kMethodNotAllowed;
-    make_pending(server->id, kDisableRequested);
+    make_pending(*server, kDisableRequested);
     return coap::kChanged;
 }
 
