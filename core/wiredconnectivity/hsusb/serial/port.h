@@ -91,7 +91,6 @@ class SerialPort : public cdc_client {
     sio_open_type record_;
     bool is_enabled_ = false;
     bool is_bypassed_ = false;  // the hardware moves the data
-    bool drops_while_suspended_ = false;
     std::uint32_t read_size_ = 0;
 
   private:

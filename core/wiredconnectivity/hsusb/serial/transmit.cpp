@@ -71,13 +71,11 @@ void SerialPort::send_all() {
 }
 
 bool SerialPort::send(dsm_item_type* chain) {
-    const usb_device_state state = core_get_device_state(kPrimaryCore);
-    if (state == usb_device_state::kSuspended) {
+    if (core_get_device_state(kPrimaryCore) == usb_device_state::kSuspended) {
         HSU_LOG(kData, "%s, during_suspend, ser_if_data_ptr 0x%08X", this);
     }
     Write write{chain, nullptr};
-    std::span<const std::uint8_t> bytes;
-    if (!drops_while_suspended_ || !is_asleep(state)) bytes = prepare(write);
+    const std::span<const std::uint8_t> bytes = prepare(write);
     if (bytes.empty()) {
         ++statistics_.dropped_sent;
         release(write);
