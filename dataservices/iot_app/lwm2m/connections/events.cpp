@@ -58,11 +58,30 @@ constexpr Line kOnlyExhausted{
     "for SSID[%d]\n"};
 
 // When a call came last, and the first loss since each one has ended before the client was quiet,
-// or within a minute. Such short ones do not end the wait for a network: else the module would
-// never sleep where each is ended at once. 0: not yet.
+// or within a minute. 0: not yet.
 struct {
     std::uint32_t connected = 0, unquiet_since = 0, short_since = 0;
 } losses;
+
+// Since when there is no network. A call that ends within a minute is none: else the module would
+// never sleep where each is ended at once.
+std::uint32_t note_loss() {
+    constexpr std::uint32_t kTalkSeconds = 30, kHandshakeSeconds = 120, kPatienceSeconds = 300;
+    const std::uint32_t now = lwm2m_gettime();
+    const auto note = [=](std::uint32_t& since, std::uint32_t lasting_s) {
+        if (since == 0 || now >= later(losses.connected, lasting_s)) since = now;
+        return since;
+    };
+    // Without DTLS the client registers over each new call, and a silent server has two minutes for
+    // a handshake: in a shorter one it may never be quiet.
+    const std::uint32_t quiet_s =
+        later(std::max(cfg_info.ack_timeout, kHandshakeSeconds), kTalkSeconds);
+    if (now >= later(note(losses.unquiet_since, quiet_s), kPatienceSeconds)) {
+        // The next one is lost before that.
+        lwm2m_client_data.unsteady_until = later(later(now, quiet_s), quiet_s);
+    }
+    return note(losses.short_since, kDssLastingSeconds);
+}
 
 // These two are false when no family is left. The network may offer one again whose retries are
 // used up, so the families take turns, and the first has a second one.
@@ -89,13 +108,7 @@ bool give_up(const Leg& leg, int more_turns) {
 bool retry(const Leg& leg, int more_turns) {
     leg.attempt();
     if (!leg.is_primary() || leg.is_spare()) return true;
-    const std::uint32_t now = lwm2m_gettime();
-    const auto note = [=](std::uint32_t& since, std::uint32_t lasting_s) {
-        if (since == 0 || now >= later(losses.connected, lasting_s)) since = now;
-        return since;
-    };
-    note_short_calls(note(losses.unquiet_since, lasting_call_seconds()));
-    const WithoutNetwork waiting(note(losses.short_since, kDssLastingSeconds));
+    const WithoutNetwork waiting(note_loss());
     for (;;) {
         switch (leg.await()) {
             case Leg::Outcome::kConnected:

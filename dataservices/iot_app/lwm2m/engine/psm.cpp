@@ -468,20 +468,6 @@ void forget_next_turn() {
     efs_unlink(kNextTurnFile);
 }
 
-std::uint32_t lasting_call_seconds() {
-    constexpr std::uint32_t kTalkSeconds = 30, kHandshakeSeconds = 120;
-    return later(std::max(cfg_info.ack_timeout, kHandshakeSeconds), kTalkSeconds);
-}
-
-void note_short_calls(std::uint32_t since) {
-    constexpr std::uint32_t kPatienceSeconds = 300;
-    const std::uint32_t now = lwm2m_gettime();
-    if (now < later(since, kPatienceSeconds)) return;
-    // The next one is lost before that.
-    lwm2m_client_data.unsteady_until =
-        later(later(now, lasting_call_seconds()), lasting_call_seconds());
-}
-
 WithoutNetwork::WithoutNetwork(std::uint32_t since) {
     if (lwm2m_client_data.without_network_since == 0)
         lwm2m_client_data.without_network_since = since;

@@ -94,11 +94,6 @@ inline bool may_sleep(const lwm2m_context& context) {
 std::uint32_t read_next_turn();
 void forget_next_turn();  // from now on only a new vote tells it
 
-// A data call that ends sooner may leave the client no time in which it is quiet for `ACK_TIMEOUT`:
-// without DTLS it registers over each new one, and a silent server has two minutes for a handshake.
-std::uint32_t lasting_call_seconds();
-void note_short_calls(std::uint32_t since);  // each call since then has ended sooner
-
 // For the scope of a wait. It has begun before where a network has come that did not last.
 class WithoutNetwork {
   public:
