@@ -27,12 +27,6 @@ kron_thread_attr_t attributes(std::uint16_t priority, std::uint32_t stack_size) 
     return attr;
 }
 
-std::uint32_t heap_in_use() {
-    memheap_stats_type stats;
-    memheap_get_stats(&heap::record(), &stats);
-    return stats.used;
-}
-
 TEST(Threads, NamesAreCutToTheirField) {
     run([] {
         kron_thread_attr_t attr = attributes(50, 1024);
@@ -64,7 +58,7 @@ TEST(Threads, RefusesWhatItCannotCreate) {
             int result;
         } cases[] = {{255, 1024, 0}, {256, 1024, -4}, {100, 0, -3}, {100, 0x7FFFFFFF, -3}};
         sleep_ms(10);
-        const std::uint32_t in_use = heap_in_use();
+        const std::uint32_t in_use = heap::record().used;
         for (const auto& c : cases) {
             kron_thread_attr_t attr = attributes(c.priority, c.stack_size);
             kron_thread_t thread;
@@ -73,7 +67,7 @@ TEST(Threads, RefusesWhatItCannotCreate) {
                       c.result);
         }
         sleep_ms(10);
-        EXPECT_EQ(heap_in_use(), in_use);
+        EXPECT_EQ(heap::record().used, in_use);
     });
 }
 
@@ -120,12 +114,12 @@ TEST(Threads, JoinWaitsForTheEnd) {
 TEST(Threads, MemoryReturnsWhenTheIdleThreadRuns) {
     run([] {
         sleep_ms(10);
-        const std::uint32_t before = heap_in_use();
+        const std::uint32_t before = heap::record().used;
         const kron_thread_t thread = spawn("short", 50, [] {});
         EXPECT_EQ(kron_thread_join(thread, nullptr), kKronJoinRefused);
-        EXPECT_GT(heap_in_use(), before);
+        EXPECT_GT(heap::record().used, before);
         sleep_ms(10);
-        EXPECT_EQ(heap_in_use(), before);
+        EXPECT_EQ(heap::record().used, before);
     });
 }
 
@@ -150,7 +144,7 @@ TEST(Threads, TheIdleOneSleepsOnlyWhenNobodyElseIsReady) {
 TEST(Threads, DeleteEndsAnotherThread) {
     run([] {
         sleep_ms(10);
-        const std::uint32_t before = heap_in_use();
+        const std::uint32_t before = heap::record().used;
         static bool returned = false;
         static kron_signal_t never;
         kron_signal_init(&never);
@@ -171,7 +165,7 @@ TEST(Threads, DeleteEndsAnotherThread) {
         sleep_ms(10);
         EXPECT_EQ(joined, 0);
         EXPECT_FALSE(returned);
-        EXPECT_EQ(heap_in_use(), before);
+        EXPECT_EQ(heap::record().used, before);
     });
 }
 

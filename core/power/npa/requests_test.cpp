@@ -331,9 +331,7 @@ TEST(VectorRequests, APluginChangeKeepsTheWordsAndLosesNoMemory) {
             npa_change_resource_plugin("/v", nullptr);
             EXPECT_NE(resource.state_vector, resource.semi_active_vector);
             EXPECT_EQ(resource.state_vector[1], 2u);
-            memheap_stats_type stats;
-            memheap_get_stats(&heap::record(), &stats);
-            return stats.used;
+            return heap::record().used;
         };
         const std::uint32_t used = there_and_back();
         EXPECT_EQ(there_and_back(), used);

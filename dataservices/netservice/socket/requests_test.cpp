@@ -54,24 +54,19 @@ TEST(SocketRequests, AModuleThatIsStoppedWhileItsTasksWaitEndsAtOnceAndLeavesNot
 }
 
 TEST(SocketRequests, ATaskThatIsEndedLeavesItsWaitAndAModuleMayWaitAgainAfterARestart) {
-    const auto heap_used = [] {
-        memheap_stats_type stats;
-        memheap_get_stats(&heap::record(), &stats);
-        return stats.used;
-    };
     run([&] {
         const testing_net::Tap network;
         dxi_Net_DNSc_Add_Server("10.0.2.3", dns::kAnySlot);
         static modules::Instance instance;
         load(instance, TASK_ENDER_IMAGE);
-        const std::uint32_t before = heap_used();
+        const std::uint32_t before = heap::record().used;
         for (int round = 0; round < 2; ++round) {
             ASSERT_EQ(modules::start(instance), kernel::kSuccess);
             testing_kernel::sleep_ms(1000);
             EXPECT_TRUE(std::exchange(module_is_through, false));
             testing_kernel::sleep_ms(10'000);
             ASSERT_EQ(modules::stop(instance), kernel::kSuccess);
-            EXPECT_EQ(heap_used(), before);
+            EXPECT_EQ(heap::record().used, before);
         }
     });
 }

@@ -140,13 +140,8 @@ TEST(TcpTransfer, SelectOffersNoSendThatWouldBeRefusedForWantOfBuffers) {
 }
 
 TEST(TcpTransfer, ACloseDeliversWhatWasSentAndThenFreesEverything) {
-    const auto heap_used = [] {
-        memheap_stats_type stats;
-        memheap_get_stats(&heap::record(), &stats);
-        return stats.used;
-    };
     run([&] {
-        const std::uint32_t before = heap_used();
+        const std::uint32_t before = heap::record().used;
         for (int round = 0; round < 500; ++round) {
             auto [client, server] = connected_pair();
             const std::string data = pattern(3000, round);
@@ -156,7 +151,7 @@ TEST(TcpTransfer, ACloseDeliversWhatWasSentAndThenFreesEverything) {
             if (round % 10 == 0) sleep_ms(500);
         }
         expect_nothing_left();
-        EXPECT_EQ(heap_used(), before);
+        EXPECT_EQ(heap::record().used, before);
     });
 }
 

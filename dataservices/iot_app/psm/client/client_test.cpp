@@ -182,19 +182,14 @@ TEST(PsmClients, TwentyThatOnlyAnswerCostNeitherFlashNorHeap) {
         EXPECT_EQ(psm_client_register(&id, answer), 0);
         EXPECT_EQ(id, 7);
 
-        const auto heap_used = [] {
-            memheap_stats_type stats;
-            memheap_get_stats(&heap::record(), &stats);
-            return stats.used;
-        };
         sleep_ms(12'000);
-        const auto before = heap_used();
+        const auto before = heap::record().used;
         checks = 0;
         flash::watch_writes([](std::size_t) { ++writes; });
         sleep_ms(600'000);
         EXPECT_EQ(checks, 20 * 120);
         EXPECT_EQ(writes, 0);
-        EXPECT_EQ(heap_used(), before);
+        EXPECT_EQ(heap::record().used, before);
     });
 }
 
