@@ -10,7 +10,7 @@
 #include "core/kernel/dxi/dxi.h"
 #include "core/kernel/testing.h"
 #include "core/services/msg/msg.h"
-#include "core/storage/efs/efs.h"
+#include "core/storage/efs/testing.h"
 #include "dataservices/iot_app/log/log.h"
 #include "platform/flash/testing.h"
 
@@ -73,8 +73,7 @@ TEST(IotApp, GoesOnAfterModulesThatFail) {
 
         const std::string start = "oem_app_load : Module ";
         const std::string list = "bad.bin;gone.bin\n;";
-        efs_put("/datatx/oem_app_path.ini", list.data(), list.size(), kEfsCreate | kEfsDirectories,
-                0600);
+        testing_efs::put("/datatx/oem_app_path.ini", list);
         efs_put("/datatx/bad.bin", "no module", 9, kEfsCreate, 0600);
         oem_app_load();
         const std::vector<std::string> expected{

@@ -49,9 +49,7 @@ class Rdm : public testing::Test {
         rdm_register_func_ext(kRdmBridge, open_port, close_port, kRdmBridge);
         for (const std::uint32_t device : {4, 5, 1, 2}) rdm_set_compatible(kRdmBridge, device);
     }
-    static void store(const std::string& map) {
-        ASSERT_EQ(efs_put(kMap, map.data(), map.size(), kEfsCreate | kEfsDirectories, 0644), 0);
-    }
+    static void store(const std::string& map) { testing_efs::put(kMap, map); }
     static std::string stored() { return testing_efs::content(kMap); }
 
   private:
@@ -166,8 +164,7 @@ TEST_F(Rdm, ChannelsOfTheMultiplexerAreNotStored) {
 
 TEST_F(Rdm, PortConfiguration) {
     EXPECT_EQ(rdm_get_portcfg(), 255);
-    ASSERT_EQ(
-        efs_put("/nv/item_files/brant/portcfg", "\x03", 1, kEfsCreate | kEfsDirectories, 0644), 0);
+    testing_efs::put("/nv/item_files/brant/portcfg", "\x03");
     EXPECT_EQ(rdm_get_portcfg(), 3);
 }
 

@@ -6,12 +6,14 @@
 #include "core/kernel/time_counts.h"
 #include "core/mproc/pcx/testing.h"
 #include "core/services/timer/testing.h"
-#include "core/storage/efs/efs.h"
+#include "core/storage/efs/testing.h"
 #include "platform/flash/testing.h"
 #include "platform/modem/idl/trace.h"
 #include "platform/modem/services/testing.h"
 
 namespace {
+
+using testing_efs::put;
 
 void run(void (*body)()) {
     static testing_flash::Folder folder;
@@ -23,10 +25,6 @@ void run(void (*body)()) {
         testing_kernel::sleep_ms(10);
         body();
     });
-}
-
-void put(const char* path, std::string_view text) {
-    efs_put(path, text.data(), text.size(), kEfsCreate | kEfsDirectories, 0660);
 }
 
 debug_agent_result result;

@@ -6,7 +6,7 @@
 #include "core/power/dcvs/parameters.h"
 #include "core/power/icb/icbarb.h"
 #include "core/services/timer/testing.h"
-#include "core/storage/efs/efs.h"
+#include "core/storage/efs/testing.h"
 #include "core/systemdrivers/clock/testing.h"
 #include "platform/flash/testing.h"
 #include "platform/hw/clock.h"
@@ -19,9 +19,7 @@ using testing_kernel::sleep_ms;
 const std::string kFolder = "/nv/item_files/apps_dcvs/CoreCpu/";
 
 void put(const std::string& name, const std::string& bytes) {
-    ASSERT_EQ(efs_put((kFolder + name).c_str(), bytes.data(), bytes.size(),
-                      kEfsWrite | kEfsCreate | kEfsDirectories, 0777),
-              0);
+    testing_efs::put(kFolder + name, bytes);
 }
 
 std::string get(const std::string& name, int size) {

@@ -4,7 +4,7 @@
 #include "core/power/npa/query.h"
 #include "core/power/thermal/config.h"
 #include "core/power/thermal/monitor.h"
-#include "core/storage/efs/efs.h"
+#include "core/storage/efs/testing.h"
 #include "core/systemdrivers/adc/adc.h"
 #include "core/systemdrivers/clock/testing.h"
 #include "core/systemdrivers/tsens/tsens.h"
@@ -19,9 +19,7 @@ using testing_pcx::log_of;
 constexpr std::uint32_t kNoLimit = 1'305'600;
 
 void put(const std::string& text) {
-    ASSERT_EQ(efs_put("/nv/item_files/thermal-engine/thermal-engine.conf", text.data(), text.size(),
-                      kEfsWrite | kEfsCreate | kEfsDirectories, 0777),
-              0);
+    testing_efs::put("/nv/item_files/thermal-engine/thermal-engine.conf", text);
 }
 
 void run(const std::string& rules, std::function<void()> body, const char* script = "") {

@@ -1,11 +1,20 @@
 // For tests of what is kept in files.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <string>
+#include <string_view>
 
 #include "core/storage/efs/efs.h"
 
 namespace testing_efs {
+
+// The whole file, with its folders.
+inline void put(const std::string& path, std::string_view content) {
+    const auto size = static_cast<std::int32_t>(content.size());
+    EXPECT_EQ(efs_put(path.c_str(), content.data(), size, kEfsCreate | kEfsDirectories, 0644), 0);
+}
 
 inline std::string content(const std::string& path) {
     efs_stat_buf status;

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "core/mproc/pcx/testing.h"
-#include "core/storage/efs/efs.h"
+#include "core/storage/efs/testing.h"
 #include "dataservices/location/task/testing.h"
 #include "platform/flash/testing.h"
 #include "platform/modem/idl/loc.h"
@@ -41,8 +41,7 @@ inline void send_sentence(const std::string& text) {
 }
 
 inline void configure(const std::string& text) {
-    ASSERT_EQ(0, efs_put("/location/location.conf", text.data(), text.size(),
-                         kEfsCreate | kEfsDirectories, 0660));
+    testing_efs::put("/location/location.conf", text);
 }
 
 inline void set_clock() {

@@ -12,14 +12,11 @@
 namespace {
 
 using testing_efs::content;
+using testing_efs::put;
 
 void run(const std::function<void()>& body) {
     const testing_flash::Folder folder;
     testing_location::run_with_clocks(body);
-}
-
-void put(const char* path, std::string_view text) {
-    ASSERT_EQ(efs_put(path, text.data(), text.size(), kEfsCreate | kEfsDirectories, 0660), 0);
 }
 
 TEST(LocationDatabase, FindsAValueOnlyOnAWholeLineOfItsKey) {

@@ -1,4 +1,4 @@
-#include "core/storage/efs/efs.h"
+#include "core/storage/efs/testing.h"
 #include "dataservices/mobileap/config/config.h"
 #include "dataservices/mobileap/manager/testing.h"
 #include "dataservices/netservice/dns/dxi_dns.h"
@@ -404,8 +404,7 @@ TEST(Mobap, TakesNoClientAndKeepsTheFileWhileAnAddressInItIsNone) {
     testing_mobap::run([] {
         for (const std::string& gateway : {std::string("router"), std::string(33, '1')}) {
             const std::string text = "Gateway_IP=" + gateway + "\nAutoconnect=1\n";
-            efs_put("/datatx/mobap_config", text.data(), text.size(), kEfsCreate | kEfsDirectories,
-                    0600);
+            testing_efs::put("/datatx/mobap_config", text);
             std::uint32_t index;
             EXPECT_FALSE(mobap_client_reg_cb(
                 [](mobap_message_id, const mobap_message&, std::uint32_t) {}, &index));

@@ -7,7 +7,7 @@
 
 #include "core/kernel/module/module.h"
 #include "core/kernel/signals.h"
-#include "core/storage/efs/efs.h"
+#include "core/storage/efs/testing.h"
 #include "dataservices/iot_app/dss/testing.h"
 #include "platform/modem/idl/at.h"
 #include "platform/testing/host.h"
@@ -15,6 +15,7 @@
 namespace {
 
 using namespace std::string_literals;
+using testing_efs::put;
 using testing_kernel::sleep_ms;
 using Lines = std::vector<std::string>;
 
@@ -65,10 +66,6 @@ void handler(std::uint32_t kind, const char* name, const char* parameters, std::
              std::uint32_t last) {
     events.push_back(std::to_string(kind) + " " + name + " " + std::to_string(operation) + " " +
                      std::to_string(last) + (parameters ? " " + std::string(parameters, 4) : ""));
-}
-
-void put(const char* path, const std::string& text) {
-    ASSERT_EQ(efs_put(path, text.data(), text.size(), kEfsCreate | kEfsDirectories, 0644), 0);
 }
 
 void run(const std::function<void(Modem&)>& body, const char* time_out = nullptr) {

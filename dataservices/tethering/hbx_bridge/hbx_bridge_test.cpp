@@ -10,7 +10,7 @@
 #include "core/mproc/ipc_router/router.h"
 #include "core/mproc/pcx/pcx.h"
 #include "core/services/timer/testing.h"
-#include "core/storage/efs/efs.h"
+#include "core/storage/efs/testing.h"
 #include "dataservices/tethering/cmux/testing.h"
 #include "dataservices/tethering/hbx_bridge/internal.h"
 #include "platform/flash/testing.h"
@@ -20,6 +20,7 @@
 namespace {
 
 using namespace testing_cmux;
+using testing_efs::put;
 using testing_kernel::sleep_ms;
 
 const std::string kOk = "\r\nOK\r\n", kError = "\r\nERROR\r\n", kConnect = "\r\nCONNECT\r\n";
@@ -68,10 +69,6 @@ class Host final : public sio::Wire {
 
 Host uart, usb;
 std::string told_modem;
-
-void put(const char* path, std::string_view text) {
-    ASSERT_EQ(efs_put(path, text.data(), text.size(), kEfsCreate | kEfsDirectories, 0644), 0);
-}
 
 void run(const char* map, const std::function<void()>& body, const char* level = nullptr) {
     const testing_flash::Folder folder;

@@ -26,12 +26,9 @@
 namespace {
 
 using testing_efs::content;
+using testing_efs::put;
 
 constexpr char kList[] = "/mod/appcfg.ini";
-
-void put(const char* path, std::string_view content) {
-    EXPECT_EQ(0, efs_put(path, content.data(), content.size(), kEfsCreate | kEfsDirectories, 0660));
-}
 
 const std::string& image() {
     static const std::string content = [] {

@@ -14,7 +14,7 @@
 #include "core/mproc/bam/bam.h"
 #include "core/power/sleep/sleep.h"
 #include "core/services/timer/testing.h"
-#include "core/storage/efs/efs.h"
+#include "core/storage/efs/testing.h"
 #include "core/systemdrivers/clock/testing.h"
 #include "core/systemdrivers/tlmm/tlmm.h"
 #include "core/wiredconnectivity/hsusb/ecm/ecm.h"
@@ -75,9 +75,7 @@ inline void run(const Start& start, const std::function<void()>& body) {
             hsu_al_ser_register();
             hsu_al_ecm_register();
             for (const auto& [name, value] : start.items) {
-                ASSERT_EQ(efs_put(("/nv/item_files/hsusb/" + name).c_str(), value.data(),
-                                  value.size(), kEfsCreate | kEfsDirectories, 0777),
-                          0);
+                testing_efs::put("/nv/item_files/hsusb/" + name, value);
             }
             start_stack();
             body();

@@ -7,7 +7,7 @@
 
 #include "core/kernel/testing.h"
 #include "core/services/msg/testing.h"
-#include "core/storage/efs/efs.h"
+#include "core/storage/efs/testing.h"
 #include "dataservices/iot_app/lwm2m/support/support.h"
 #include "platform/flash/testing.h"
 
@@ -15,15 +15,12 @@ namespace {
 
 using namespace lwm2m_client;
 using namespace std::string_literals;
+using testing_efs::put;
 using List = std::vector<std::uint32_t>;
 
 void run(const std::function<void()>& body) {
     const testing_flash::Folder folder;
     testing_kernel::run(body);
-}
-
-void put(const char* path, const std::string& text) {
-    ASSERT_EQ(efs_put(path, text.data(), text.size(), kEfsCreate | kEfsDirectories, 0644), 0);
 }
 
 int configure(const std::string& text) {
