@@ -21,6 +21,18 @@ void accept_request(Network& network, Agent& agent) {
     agent.port = kBootstrapPort;
 }
 
+// As the bootstrap server writes them: the account at the server 101, and its lifetime.
+void give_account(const Agent& agent) {
+    using testing_lwm2m::tlv_resource;
+    const std::string account = tlv_resource(0, "coap://10.0.2.2:5683") + tlv_resource(10, 101);
+    EXPECT_EQ("204", agent.write("/0/1", account, kTlv));
+}
+void give_server(const Agent& agent) {
+    using testing_lwm2m::tlv_resource;
+    give_account(agent);
+    EXPECT_EQ("204", agent.write("/1/1", tlv_resource(0, 101) + tlv_resource(1, 300), kTlv));
+}
+
 TEST(AgentBootstrap, ASilentServerIsTriedAgainAfter180Seconds) {
     run([] {
         const std::string folder(200, 'f');
@@ -94,14 +106,9 @@ TEST_P(ShortStarts, LeadToTheBootstrapServerAtEachFifthThatFindsNoOther) {
         put_bootstrap_account();
         Network network;
         {
-            using testing_lwm2m::tlv_resource;
             Agent agent;
             accept_request(network, agent);
-            const std::string account =
-                tlv_resource(0, "coap://10.0.2.2:5683") + tlv_resource(10, 101);
-            EXPECT_EQ("204", agent.write("/0/1", account, kTlv));
-            EXPECT_EQ("204",
-                      agent.write("/1/1", tlv_resource(0, 101) + tlv_resource(1, 300), kTlv));
+            give_server(agent);
             EXPECT_EQ("204", agent.post("/bs"));
             EXPECT_EQ("rd", network.await(agent).path());
             agent.run_for(40'000);  // so long the bootstrap keeps the module on
@@ -133,9 +140,7 @@ TEST(AgentBootstrap, OnlyTheBootstrapServerFinishesAndOnlyWhatIsPending) {
         EXPECT_EQ("400", agent.post("/bs"));
         network.answer(request, 204);
         agent.run_for(1000);
-        using testing_lwm2m::tlv_resource;
-        const std::string account = tlv_resource(0, "coap://10.0.2.2:5683") + tlv_resource(10, 101);
-        EXPECT_EQ("204", agent.write("/0/1", account, kTlv));
+        give_account(agent);
 
         EXPECT_EQ("405", agent.remove("/bs"));
         agent.port = kServerPort;
@@ -156,8 +161,7 @@ TEST(AgentBootstrap, WhoWasAskedIsHeardWithoutAnAnswerAndWithANewAddress) {
         agent.port = kBootstrapPort;
         const std::string moved = tlv_resource(0, "coap://10.0.2.2:5701") + tlv_resource(1, 1);
         EXPECT_EQ("204", agent.write("/0/0", moved, kTlv));
-        const std::string account = tlv_resource(0, "coap://10.0.2.2:5683") + tlv_resource(10, 101);
-        EXPECT_EQ("204", agent.write("/0/1", account, kTlv));
+        give_account(agent);
         EXPECT_EQ("204", agent.post("/bs"));
         EXPECT_EQ(kBootstrapped, agent.core()->status);
         EXPECT_EQ("401", agent.post("/bs")) << "from now on the new address counts";
@@ -228,14 +232,11 @@ TEST(AgentBootstrap, ItsServerMayKnowMoreThanTheDevice) {
 // Its message comes while the bootstrap server is asked in vain.
 TEST(AgentBootstrap, AServerThatIsBackMeanwhileKeepsItsAccount) {
     run([] {
-        using testing_lwm2m::tlv_resource;
         put_bootstrap_account();
         Network network;
         Agent agent;
         accept_request(network, agent);
-        const std::string account = tlv_resource(0, "coap://10.0.2.2:5683") + tlv_resource(10, 101);
-        EXPECT_EQ("204", agent.write("/0/1", account, kTlv));
-        EXPECT_EQ("204", agent.write("/1/1", tlv_resource(0, 101) + tlv_resource(1, 300), kTlv));
+        give_server(agent);
         EXPECT_EQ("204", agent.post("/bs"));
         while (agent.core()->status != kBootstrapRequested) agent.run_for(1000);
         Lwm2mServer_SetWakeUpTime(agent.core(), 1, Lwm2mCore_GetTickCountMs());
