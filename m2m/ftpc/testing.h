@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "dataservices/netservice/inet/testing.h"
+#include "dataservices/netservice/start/testing_mirror.h"
 
 namespace testing_ftp {
 
@@ -17,13 +18,9 @@ using testing_inet::Socket;
 class Server {
   public:
     explicit Server(sock::Family family = sock::kInet) : family_(family) {
-        mirror_.on_packet = [this](testing_net::Bytes packet) {
-            const bool is_ipv6 = packet[0] >> 4 == 6;
-            const bool is_elsewhere = !is_ipv6 && packet[16] == 192;  // behind a server's NAT
-            if (has_outage || is_elsewhere) return;
-            const int source = is_ipv6 ? 8 : 12, target = is_ipv6 ? 24 : 16;
-            std::swap_ranges(&packet[source], &packet[target], &packet[target]);
-            mirror_.send(packet);
+        mirror_.on_packet = [this](const testing_net::Bytes& packet) {
+            const bool is_elsewhere = packet[0] >> 4 == 4 && packet[16] == 192;  // behind its NAT
+            if (!has_outage && !is_elsewhere) mirror_.send(testing_net::reflected(packet));
         };
     }
     ~Server() { listener_.close(); }

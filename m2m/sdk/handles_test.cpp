@@ -5,6 +5,7 @@
 #include "core/storage/flash/flash_device.h"
 #include "core/systemdrivers/gpioint/testing.h"
 #include "core/wiredconnectivity/hsusb/start/testing.h"
+#include "dataservices/netservice/start/testing_mirror.h"
 #include "m2m/fota/api/downloads.h"
 #include "m2m/lwm2m/session/testing.h"
 #include "m2m/m2mb/ati/ati.h"
@@ -75,11 +76,7 @@ TEST(ReopenedHandles, OfServicesHearOnlyTheirOwnEvents) {
     testing_m2mb::run(ground, [] {
         testing_atp::start_parser();
         m2mb_ati_start();
-        testing_net::Tap mirror;
-        mirror.on_packet = [&](testing_net::Bytes packet) {
-            std::swap_ranges(&packet[12], &packet[16], &packet[16]);  // source and destination
-            mirror.send(packet);
-        };
+        const testing_net::Mirror mirror;
         testing_pdp::Client client;
         client.activate(1);
         fota::register_download(M2MB_FOTA_HTTP, download);

@@ -7,6 +7,7 @@
 #include "core/storage/efs/efs.h"
 #include "dataservices/netservice/mqtt/engine.h"
 #include "dataservices/netservice/ssl/requests/testing.h"
+#include "dataservices/netservice/start/testing_mirror.h"
 #include "platform/flash/files.h"
 #include "platform/testing/mutate/mutate.h"
 
@@ -783,11 +784,7 @@ TEST(Mqtt, SubscribesAlsoWhereModulesHaveFilledTheFlash) {
 // Its name has several addresses, of which each look-up gives another one.
 TEST(Mqtt, ABrokerWithANameKeepsItsSubscriptionsAtAnyAddress) {
     run([](const Socket& listener) {
-        testing_net::Tap mirror;
-        mirror.on_packet = [&](testing_net::Bytes packet) {
-            std::swap_ranges(&packet[12], &packet[16], &packet[16]);  // source and destination
-            mirror.send(packet);
-        };
+        const testing_net::Mirror mirror;
         std::string known;
         for (const auto& [host, filter] : {std::pair(2, "a"), {3, "b"}, {2, "c"}}) {
             mqtt_config config = config_of("imei", false);

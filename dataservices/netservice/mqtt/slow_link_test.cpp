@@ -6,6 +6,7 @@
 #include "dataservices/netservice/inet/testing.h"
 #include "dataservices/netservice/mqtt/dxi_mqtt.h"
 #include "dataservices/netservice/mqtt/mqtt.h"
+#include "dataservices/netservice/start/testing_mirror.h"
 #include "platform/mqttpacket/mqttpacket.h"
 
 namespace {
@@ -59,8 +60,7 @@ class NarrowNetwork {
             Bytes packet = std::move(under_way_.front());
             under_way_.pop_front();
             credit -= packet.size();
-            std::swap_ranges(&packet[12], &packet[16], &packet[16]);  // source and destination
-            tap_.send(packet);
+            tap_.send(testing_net::reflected(std::move(packet)));
         }
     }
 

@@ -449,11 +449,7 @@ TEST(FotaHttp, LeavesByItsOwnContextAlsoOverIpv6) {
         other.activate(2, M2MB_PDP_IPV6);
         context.activate(1, M2MB_PDP_IPV6);
         server.has_outage = true;  // in the other one's network, which is the default
-        testing_net::Tap mirror(1);
-        mirror.on_packet = [&](testing_net::Bytes packet) {
-            std::swap_ranges(&packet[8], &packet[24], &packet[24]);
-            mirror.send(packet);
-        };
+        const testing_net::Mirror mirror(1);
         const M2MB_FOTA_HTTP_T where{1, "2001:db8:ffff::1", 0, "/u", 9000, 0, nullptr};
         EXPECT_EQ(0, over_http(answer(200, kPackage), where, sock::kInet6));
         dxi_net_ipv6_routes routes;

@@ -1,5 +1,6 @@
 #include "m2m/m2mb/socket/socket.h"
 
+#include "dataservices/netservice/start/testing_mirror.h"
 #include "m2m/m2mb/pdp/testing.h"
 
 namespace {
@@ -56,11 +57,8 @@ TEST(Socket, AResetIsToldBehindTheDataThatCameBefore) {
 
 TEST(Socket, AConnectWithoutWaitingTellsThatItWasRefused) {
     run([] {
-        testing_net::Tap mirror;
-        const auto send_back = [&](testing_net::Bytes packet) {
-            std::swap_ranges(&packet[12], &packet[16], &packet[16]);  // source and destination
-            mirror.send(packet);
-        };
+        testing_net::Mirror mirror;
+        const auto send_back = std::exchange(mirror.on_packet, nullptr);
         const int s = m2mb_socket_bsd_socket(M2MB_SOCKET_INET, M2MB_SOCKET_STREAM, 0);
         const std::uint32_t on = 1;
         ASSERT_EQ(m2mb_socket_bsd_ioctl(s, M2MB_SOCKET_FIONBIO, &on), 0);

@@ -4,6 +4,7 @@
 
 #include "core/kernel/module/module.h"
 #include "dataservices/netservice/ssl/requests/testing.h"
+#include "dataservices/netservice/start/testing_mirror.h"
 #include "m2m/m2mb/atp/family/family.h"
 #include "m2m/m2mb/atp/testing.h"
 #include "m2m/m2mb/fs/family/family.h"
@@ -41,11 +42,7 @@ void run(const std::function<void()>& body) {
         }
         m2mb_rm_start();
         m2mb_atp_at_command_conf(testing_atp::start_parser(), 0, "E0", 0, nullptr);
-        testing_net::Tap mirror;
-        mirror.on_packet = [&](testing_net::Bytes packet) {
-            std::swap_ranges(&packet[12], &packet[16], &packet[16]);  // source and destination
-            mirror.send(packet);
-        };
+        const testing_net::Mirror mirror;
         body();
     });
 }
