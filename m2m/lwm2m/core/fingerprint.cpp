@@ -79,7 +79,10 @@ class Fingerprint {
             const ResourceDefinition* definition = definition_of(path);
             if (definition == nullptr) return kNotDefined;
             if ((definition->operations & (kRead | kExecute)) != kRead) continue;
-            if (const int result = of(path)) return result;
+            const int result = of(path);
+            // What its object does not have now is left out, as of a read.
+            if (result == kValueNotRead && Lwm2m_GetLastError() == kNotFound) continue;
+            if (result != 0) return result;
         }
         return 0;
     }

@@ -40,13 +40,17 @@ TEST(MonitoringObject, ALateAnswerIsAwaitedAndAFailedOneIsNoOldValue) {
     });
 }
 
-TEST(MonitoringObject, CanBeReadWholeWhereTheModemKnowsNoLinkQuality) {
+TEST(MonitoringObject, CanBeObservedWholeWhereTheModemKnowsNoLinkQuality) {
     run([] {
         const Agent agent({OBJECT(ConnMon)});
         script("rat gsm");
         EXPECT_EQ("205 255", agent.get("/4/0/3"));
         script("fail nas 82 3");
-        EXPECT_EQ(205, agent.read_whole("/4/0"));
+        EXPECT_EQ(205, agent.ask(lwm2m::Method::kObserve, "/4/0", lwm2m::kTlv).code);
+        script("fail nas 82 3\nset cell 99");
+        TarnStaticClient_MarkAllChanged(agent.client);
+        agent.run_for(2000);
+        EXPECT_EQ(1u, wire().notified.size());
     });
 }
 
