@@ -20,7 +20,7 @@ using namespace lwm2m_client;
 
 // For the last server that was made.
 Factory thrifty(int lifetime = 86400) {
-    return {.config = "LIFETIME_DELTA=10;TRANSPORT_GUARD=60;PMIN_DELTA=20;PMAX_DELTA=10;",
+    return {.config = "LIFETIME_DELTA=10;TRANSPORT_GUARD=60;PMIN_DELTA=30;PMAX_DELTA=10;",
             .lifetime = lifetime};
 }
 
@@ -176,17 +176,18 @@ TEST(PowerSaving, EachWatcherHasItsWindow) {
         bool has_changed;
         const char* window;
     } kCases[] = {
-        {"/1/0/5", "pmin=60&pmax=300", 1, false, "120-132"},
-        {"/1/0/5", "pmin=60&pmax=300", 0, true, "60-60 modem"},
+        {"/1/0/5", "pmin=60&pmax=300", 1, false, "120-138"},
+        {"/1/0/5", "pmin=60&pmax=300", 0, true, "60-72 modem"},
+        {"/1/0/5", "pmin=100&pmax=115", 0, true, "100-104 modem"},
         {"/1/0/5", "pmin=60&pmax=300", 4, false, "270-300 modem"},
         {"/1/0/5", "pmin=70&pmax=300", 3, false, "270-300 modem"},
         {"/1/0/5", "pmin=300&pmax=300", 0, false, "300-300 modem"},
         {"/1/0/5", "pmin=100&pmax=230", 1, false, "200-207"},
-        {"/1/0/5", "pmin=60&pmax=0", 3, false, "240-252"},
+        {"/1/0/5", "pmin=60&pmax=0", 3, false, "240-258"},
         {"/1/0", "pmin=60&pmax=50", 0, false, "4294967295-4294967295"},
         {"/6/0", "pmax=60", 0, false, "none"},
         {"/6/0", "pmax=200", 0, false, "135-135 modem"},
-        {"/6/0/0", "pmin=100&pmax=500", 0, false, "35-55"},
+        {"/6/0/0", "pmin=100&pmax=500", 0, false, "35-65"},
         {"/6/0/0", "pmin=60&pmax=500", 0, false, "none"},
     };
     run_voting([&](Manager& server) {

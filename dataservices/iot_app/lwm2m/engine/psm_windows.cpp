@@ -122,7 +122,10 @@ lwm2m_psm_window of_watcher(const lwm2m_observed& observed, const lwm2m_watcher&
     // Without any period a change is to be told at once, which the module cannot do asleep.
     if (pmax != 0 ? due <= next_look : pmin == 0) return before_pmax();
     // Only to look at the value, the modem need not wake. It must when the value is due by time.
-    const std::int64_t margin = watcher.has_changed ? 0 : percent(pmin, cfg_info.pmin_delta);
+    // What is to be told waits less long for a start of the others than what is only looked at.
+    constexpr std::uint8_t kLongestDelayPercent = 20;
+    const std::uint8_t most = watcher.has_changed ? kLongestDelayPercent : 100;
+    const std::int64_t margin = percent(pmin, std::min(cfg_info.pmin_delta, most));
     const std::int64_t end = pmax != 0 ? std::min(next_look + margin, due) : next_look + margin;
     return between(watcher.last_time, next_look - lead, end - lead, watcher.has_changed);
 }
