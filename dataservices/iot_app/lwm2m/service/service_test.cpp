@@ -356,8 +356,14 @@ TEST(Applications, HearOfObserversAlsoBehindALostRegistration) {
     });
 }
 
+// As before, or in another format, which does not end the earlier one.
+struct ObservedAnew : testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Applications, ObservedAnew,
+                         testing::Values("observe /3303/0", "observe /3303/0 42"),
+                         [](const auto& one) { return one.index == 0 ? "AsBefore" : "Otherwise"; });
+
 // It observes anew at once, and the other one's answer comes later.
-TEST(Applications, HearNothingMoreOfWhatARestartedServerHasReplaced) {
+TEST_P(ObservedAnew, TheyHearNothingMoreOfWhatARestartedServerHasReplaced) {
     run_served([](Manager& restarted, Manager& server) {
         Application one;
         create_observed(one, {&restarted, &server});
@@ -368,7 +374,7 @@ TEST(Applications, HearNothingMoreOfWhatARestartedServerHasReplaced) {
         restarted.answer(coap::kNotFound);
         EXPECT_TRUE(restarted.next().starts_with("POST /rd?"));
         const auto with_new_token = [](coap_message& it) { coap_set_token(&it, "new", 3); };
-        ASSERT_EQ(restarted.ask("observe /3303/0", with_new_token), "ack");
+        ASSERT_EQ(restarted.ask(GetParam(), with_new_token), "ack");
         one.news();
         EXPECT_EQ(server.next(), "POST /rd/5a");
         sleep_s(2);
