@@ -138,7 +138,6 @@ void stop_sharing(mobap_family family) {
     const net::Locked lock;
     ip6_ecm_bridge_set_rmnet(false);
     if (ip6_ecm_bridge_is_on()) ip6_ecm_withdraw_prefix();
-    ip6_ecm_bridge_forget();
 }
 
 }  // namespace mobap

@@ -16,8 +16,8 @@ int link_index;  // of that call
 
 struct {
     ip6_addr link_local;
-    std::array<ip6_addr, 16> globals;  // containers on the host have their own
-    unsigned oldest;
+    // Also of containers and of users behind it. The one that has sent last comes first.
+    std::array<ip6_addr, 128> globals;
     ip6_addr router, prefix;  // of the network's last advertisement
     ip6_addr old_prefix;      // to be withdrawn with the next one
     bool has_old_prefix;      // has used one since the last change, and was told
@@ -31,9 +31,9 @@ bool is_the_hosts(const ip6_addr& address) {
 }
 
 void note_global(const ip6_addr& address) {
-    if (is_the_hosts(address)) return;
-    host.globals[host.oldest] = address;
-    host.oldest = (host.oldest + 1) % host.globals.size();
+    auto place = std::ranges::find(host.globals, address);
+    if (place == host.globals.end()) *--place = address;
+    std::rotate(host.globals.begin(), place, place + 1);
 }
 
 int send_to_host(net_pkt* packet, bool to_all) {
@@ -182,4 +182,4 @@ void ip6_ecm_bridge_set_rmnet(bool on, int index) {
 bool ip6_ecm_bridge_is_on() { return is_on; }
 void ip6_ecm_bridge_forget() { host = {}; }
 
-int ip6_ecm_withdraw_prefix() { return withdraw(host.prefix); }
+int ip6_ecm_withdraw_prefix() { return withdraw(std::exchange(host.prefix, {})); }

@@ -476,17 +476,15 @@ TEST(Bridge, TheHostIsOnTheLinkItself) {
         EXPECT_EQ(cable.take(), Packets{});
         EXPECT_EQ(only(network.take()), reply(kModule6, kFar, 8));
 
-        EXPECT_EQ(ip6_ecm_withdraw_prefix(), 0);
-        const Bytes options = join(Bytes{1, 1}, kModuleMac, prefix_option(2));
-        const Bytes withdrawal = only(cable.take());
-        EXPECT_EQ(part(withdrawal, 14),
-                  icmp6(kRouter, net::kAllNodes, 134, 0, 64 << 24, join(Bytes(8), options)));
-
         network.send(advertisement(
             1800, join(prefix_option(0), prefix_option(9000, ipv6({0x2001, 0xDB8, 0, 1})))));
         const Packets told = cable.take();
         ASSERT_EQ(told.size(), 2u) << "the old prefix ends with the call's old address";
-        EXPECT_EQ(told[0], withdrawal);
+        const Bytes options = join(Bytes{1, 1}, kModuleMac, prefix_option(2));
+        EXPECT_EQ(part(told[0], 14),
+                  icmp6(kRouter, net::kAllNodes, 134, 0, 64 << 24, join(Bytes(8), options)));
+        EXPECT_EQ(ip6_ecm_withdraw_prefix(), 0);
+        EXPECT_EQ(only(cable.take()).size(), told[0].size());
         EXPECT_TRUE(pools_are_full());
     });
 }
@@ -570,17 +568,23 @@ TEST(Bridge, WhatTheHostSendsShowsItsAddresses) {
             network.send(echo(kFar, own, 8));
             return cable.take().size() == 1;
         };
-        for (std::uint16_t last = 1; last <= 10; ++last) {
+        // Users behind it come and go, and one stays.
+        for (std::uint16_t last = 1; last <= 200; ++last) {
             cable.send(0x86DD, reply(address(last), kFar, 8));
+            cable.send(0x86DD, reply(address(1), kFar, 8));
+            EXPECT_EQ(network.take().size(), 2u);
         }
         // Whom it looks for is somebody else.
-        cable.send(0x86DD, solicitation(address(1), kHostsGroup, address(11)));
-        EXPECT_EQ(network.take().size(), 11u);
-        for (std::uint16_t last = 1; last <= 11; ++last) {
-            EXPECT_EQ(is_served(address(last)), last <= 10) << last;
-        }
+        cable.send(0x86DD, solicitation(address(1), kHostsGroup, address(201)));
+        EXPECT_EQ(network.take().size(), 1u);
+        for (const std::uint16_t last : {1, 100, 200})
+            EXPECT_TRUE(is_served(address(last))) << last;
+        EXPECT_FALSE(is_served(address(201)));
 
-        // An outage: the host keeps its address when the network gives the same prefix again.
+        // An outage: the host keeps its address when the network gives the same prefix again, and
+        // need not send anything.
+        ip6_ecm_withdraw_prefix();
+        EXPECT_TRUE(is_served(address(1)));
         ip6_ecm_bridge_forget();
         EXPECT_FALSE(is_served(address(1)));
         net_if_clear_ipv4("rmnet_data0");  // there may be no such call
