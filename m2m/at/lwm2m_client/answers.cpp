@@ -368,6 +368,13 @@ bool awaits_creation(std::uint16_t object_id) {
     return request != nullptr;
 }
 
+void forget_creations() {
+    for (const Request* request = requests; request != nullptr;) {
+        const Request& it = *std::exchange(request, request->next);
+        if (it.info.msg_type == LWM2M_MSG_CREATE) forget_request(it.id);
+    }
+}
+
 void tell_observations(std::uint16_t object_id, std::uint16_t instance_id) {
     bool has_any = false;
     for (Request& request : each(requests)) {

@@ -31,7 +31,11 @@ bool is_client_ready() {
 
 int register_application() {
     if (!is_client_ready()) return kRefused;  // it forgets its applications when it begins anew
-    if (host.handle != 0) return TRACE(LOG, "hdl already init"), 0;
+    if (host.handle != 0) {
+        TRACE(LOG, "hdl already init");
+        forget_creations();
+        return 0;
+    }
     return refused_if(dxi_Net_LWM2M_Register_App_Cb(&host.handle, nullptr, at_handler_lwm2m_cb));
 }
 

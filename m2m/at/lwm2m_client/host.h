@@ -66,6 +66,7 @@ std::optional<std::uint16_t> end_observation(const lwm2m_info& cancel);  // what
 void forget_requests();
 void note_created(std::uint16_t object_id, std::uint16_t instance_id);  // for a create's answer
 bool awaits_creation(std::uint16_t object_id);  // a server, of an instance that the host may choose
+void forget_creations();                        // a host that has restarted answers none
 // Once more, as soon as the client is awake: while it sleeps, it would refuse the answer.
 void tell_observations(std::uint16_t object_id, std::uint16_t instance_id);
 void tell_due_observations();

@@ -288,6 +288,10 @@ TEST(HostCommands, AHostThatHasRestartedHearsWhoObservesItsObject) {
         host.heard();
         EXPECT_EQ(host.ask("CREATEOBJ=3303,0"), "ERROR");
         EXPECT_EQ(host.heard(), "");
+
+        // It restarts once more, and knows nothing of what that server wants.
+        host.does({"INIT", "CREATEOBJ=3303,0"});
+        EXPECT_EQ(host.heard(), "+M2MREQ:8, " + id + R"(,"/3303/0/1")");
     });
 }
 
