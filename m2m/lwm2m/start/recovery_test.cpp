@@ -461,6 +461,18 @@ TEST(Exit, LeavesTheAgentToBeEnabledAgain) {
     });
 }
 
+TEST(Exit, IsToldWhenTheAgentCanBeEnabledAgain) {
+    run([](Peer& peer) {
+        Servers servers(peer);
+        servers.is_management_silent = true;
+        provision(kAgentBrn, "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=1\r\n");
+        testing_start::start();
+        EXPECT_EQ("OK", ask("#LWM2MENA=1"));
+        while (unasked().find("FORCE_EXIT") == std::string::npos && now() < kHour) servers.serve(1);
+        EXPECT_EQ("OK", ask("#LWM2MENA=1"));
+    });
+}
+
 // An operator's agent, which nobody could enable again. It knows only its bootstrap server.
 void start_operators_agent() {
     script("set nv 50107 544D4F00");

@@ -345,10 +345,20 @@ class Agent {
         } else if (brant_lwm2m_sm_dereg_pending()) {
             TarnStaticClient_RegistrationStep(client_);
         }
-        if (std::exchange(was_allowed_, may_run) && !may_run &&
-            TarnStaticClient_ClearTransactions(true) != 0) {
-            fail("Clear of transactions failed.");
+        if (std::exchange(was_allowed_, may_run) && !may_run) {
+            if (TarnStaticClient_ClearTransactions(true) != 0) {
+                fail("Clear of transactions failed.");
+            }
+            if (!brant_lwm2m_sm_disabled_by_host()) tell_exit();
         }
+    }
+
+    // Not before: the host may enable the agent at once, which it refuses while it de-registers.
+    static void tell_exit() {
+        const bool was_on = brant_lwm2m_urc_get_forced();
+        if (!was_on) brant_lwm2m_urc_set_forced(true);
+        brant_lwm2m_utils_urc("FORCE_EXIT");
+        if (!was_on) brant_lwm2m_urc_set_forced(false);
     }
 
     const Config& config_;
@@ -367,14 +377,8 @@ class Agent {
 };
 
 int disable_own_agent() {
-    const int result =
-        post(kAgentBrn, kDisableReq, ShortRequest{}, "Error sending disable request. HEAP ERR",
-             "Error sending disable request");
-    const bool was_on = brant_lwm2m_urc_get_forced();
-    if (!was_on) brant_lwm2m_urc_set_forced(true);
-    brant_lwm2m_utils_urc("FORCE_EXIT");
-    if (!was_on) brant_lwm2m_urc_set_forced(false);
-    return result;
+    return post(kAgentBrn, kDisableReq, ShortRequest{}, "Error sending disable request. HEAP ERR",
+                "Error sending disable request");
 }
 
 int deregister_operator(Task task, AgentId agent) {
