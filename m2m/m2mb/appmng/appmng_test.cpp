@@ -15,6 +15,7 @@
 #include "core/storage/efs/efs.h"
 #include "core/storage/efs/testing.h"
 #include "core/storage/flash/flash_device.h"
+#include "dataservices/iot_app/psm/client/testing.h"
 #include "m2m/m2mb/appmng/app_ini.h"
 #include "m2m/m2mb/appmng/arguments.h"
 #include "m2m/m2mb/os/testing.h"
@@ -332,6 +333,31 @@ TEST(AppMng, StartsThemAllAfterTheCommonDelay) {
         EXPECT_EQ(0u, m2mb_appMng_stop(m2mb_appMng_getHandle(0)));
         EXPECT_EQ(0u, m2mb_appMng_deinit());
     });
+}
+
+void answer(psm_daemon_status* message) {
+    if (message->status == kPsmHealthCheck) psm_client_health_check_ack(message->client_id);
+}
+
+// Nobody knows of them before they have run once.
+TEST(AppMng, TheModuleSleepsOnlyWhenTheirDelaysAreOver) {
+    const testing_flash::Folder folder;
+    const std::string log = testing_psm::live(folder, "set psm 1", [] {
+        testing_os::start_service();
+        modules::set_request_hook([](auto...) { return std::int32_t(probe::Order::kSleep); });
+        put("/mod/a.bin", image());
+        put(kList, "[m2m]\nrun=4\ndelay=60\n[exe]\nname=a.bin\nrun=1\ndelay=60\n");
+        ASSERT_EQ(0u, m2mb_appMng_init());
+        std::int32_t other;
+        ASSERT_EQ(kPsmOk, psm_client_register(&other, answer));
+        const psm_vote_times hours{0, 1, psm_in(36'000)};
+        ASSERT_EQ(kPsmOk, psm_client_enter_power_save(other, &hours));
+        testing_kernel::sleep_ms(140'000);
+        log_line("> on for nothing");
+    });
+    EXPECT_NE(log.npos, log.find("module a.bin: started")) << log;
+    EXPECT_NE(log.npos, log.find("power off for ")) << log;
+    EXPECT_EQ(log.npos, log.find("> on for nothing")) << log;
 }
 
 TEST(AppMng, RefusesOtherModes) {
