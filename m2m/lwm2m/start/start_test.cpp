@@ -346,6 +346,16 @@ TEST(AgentLoop, TellsItsServerOfANewAddressAtOnce) {
     });
 }
 
+TEST(AgentLoop, RegistersAsSoonAsThereIsANetwork) {
+    run([](Peer& server) {
+        provision(kAgentBrn);
+        script("net none\nat 42 net home");
+        start();
+        EXPECT_EQ("OK", ask("#LWM2MENA=1"));
+        EXPECT_EQ("POST rd", server.serve(50));
+    });
+}
+
 TEST(AgentLoop, IsDisabledWithoutANetwork) {
     run([](Peer& server) {
         register_own_agent(server);

@@ -243,7 +243,11 @@ class Agent {
             brant_lwm2m_handles(config_.customization, is_in_service_, &handle_status_);
         }
         if (brant_lwm2m_sm_may_run()) look_around(turn);
-        brant_lwm2m_pdp_manage(task_, is_in_service_, turn % kContextPeriod == 0, &context_tries_);
+        // A module that is on for a minute has no time to lose when it has found its network.
+        const bool has_network = brant_lwm2m_get_network_ready();
+        const bool is_found = !std::exchange(had_network_, has_network) && has_network;
+        brant_lwm2m_pdp_manage(task_, is_in_service_, is_found || turn % kContextPeriod == 0,
+                               &context_tries_);
         if (is_brant_ && Brant_ATCommand_Supervise() != 0) handle_status_ = kFailed;
         if (turn % kLevelPeriod == 0 && brant_lwm2m_utils_get_srxlev() != 0) {
             fail("error in updating srxlev!");
@@ -369,6 +373,7 @@ class Agent {
     unsigned turn_ = 0;
     bool is_in_service_ = true;
     bool was_allowed_ = true;
+    bool had_network_ = true;
     bool has_given_up_ = false;
     unsigned rest_ = 0;  // turns; a short message ends it
     int handle_status_ = kFailed;
