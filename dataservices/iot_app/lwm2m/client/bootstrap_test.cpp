@@ -469,12 +469,12 @@ TEST(Bootstrap, ABusyServerIsAskedAgainWithinTheHour) {
 }
 
 // A fleet whose servers were all away for a night would else do without them for another one.
-TEST(Bootstrap, AModuleThatStaysAwakeAsksABusyServerAboutEachHour) {
+TEST(Bootstrap, AModuleThatStaysAwakeAsksABusyServerWithinEachHour) {
     run([] {
         Manager bootstrap;
         start_unprovisioned(bootstrap, "ENABLE_PSM=0;");
         for (int turn = 0; turn < 6; ++turn) {
-            ASSERT_TRUE(bootstrap.receive(5500)) << turn;
+            ASSERT_TRUE(bootstrap.receive(3610)) << turn;
             bootstrap.answer(coap::kUnavailable);
         }
     });

@@ -1,6 +1,8 @@
 // The client's start, its data calls and its ends, on the virtual clock.
 #include <gtest/gtest.h>
 
+#include <set>
+
 #include "dataservices/iot_app/lwm2m/client/applications.h"
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
@@ -526,6 +528,32 @@ TEST(Client, ASecondFailureLeadsToTheFactoryResetAtOnce) {
         EXPECT_EQ(other.serve(20).method, coap::kDelete);
         EXPECT_EQ(other.serve(20).path, "/rd");
         EXPECT_EQ(server.serve(20).path, "/rd");
+    });
+}
+
+// One that was away for some hours is back soon, and has cost the others nothing either.
+TEST(Client, AModuleThatStaysAwakeAsksWithinTheHourButResetsAfterTheCycle) {
+    run([] {
+        constexpr int kCycleSeconds = 20000;
+        Scripted other, server;
+        put(lwm2m_client::kCarrierFile,
+            "APN_NAME=internet\nSHORT_SERVER_ID1=101\nBS_IF_REG_FAILS=1\n;");
+        start({.config = "ENABLE_PSM=0;WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=" +
+                         std::to_string(kCycleSeconds) + ";",
+               .documents = second_server(other.uri())});
+        const double first_s = server.receive().at_s;
+        server.answer(coap::kForbidden);
+        EXPECT_EQ(other.serve().path, "/rd");
+        std::set<int> pauses_s;
+        for (double last_s = first_s; last_s < first_s + kCycleSeconds;) {
+            ASSERT_FALSE(other.receive(0));
+            const Request next = server.receive(3610);
+            ASSERT_TRUE(next);
+            pauses_s.insert(next.at_s - std::exchange(last_s, next.at_s));
+            server.answer(coap::kForbidden);
+        }
+        EXPECT_GT(pauses_s.size(), 3u) << "a fleet would come back together";
+        EXPECT_EQ(other.serve(20).method, coap::kDelete);
     });
 }
 

@@ -23,10 +23,8 @@ void fail(lwm2m_context* context, lwm2m_server* server) {
     // It has held off before the data call ended. The next one may not last for another time.
     if (server->status == STATE_DEREGISTERED) server->status = STATE_BS_HOLD_OFF;
     if (server->status == STATE_BS_FAILED) {
-        const std::uint32_t longest_s =
-            std::clamp(longest_pause(), kFirstPauseSeconds, kLongestPauseSeconds);
         server->update_pause_s =
-            std::clamp(server->update_pause_s * 2, kFirstPauseSeconds, longest_s);
+            std::clamp(server->update_pause_s * 2, kFirstPauseSeconds, kLongestPauseSeconds);
         const std::uint32_t pause_s =
             secure_random_range(server->update_pause_s, server->update_pause_s / 2 * 3);
         server->next_cycle_time =

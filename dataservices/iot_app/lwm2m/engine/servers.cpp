@@ -269,7 +269,9 @@ std::uint32_t due_time(const lwm2m_server& server) {
             return end - std::min(end, std::max(server.lifetime / 10, kLeastLeadSeconds));
         }
         case STATE_REG_FAILED:
-        case STATE_BS_FAILED:
+        case STATE_BS_FAILED:  // only a module that sleeps between has reason to wait for a cycle
+            if (context() == nullptr || may_sleep(*context())) return server.next_cycle_time;
+            return std::min(server.next_cycle_time, later(server.retry_start, kHour));
         case STATE_BS_HOLD_OFF:
             return server.next_cycle_time;
         default:
@@ -320,12 +322,15 @@ void fail_server(lwm2m_server* server, lwm2m_server_status failed) {
     // Without a data call the server has not failed. It is asked again over the next one.
     if (!has_address(context(), server)) return void(server->status = STATE_DEREGISTERED);
     server->status = failed;
-    // Without another cycle the bootstrap comes at once.
+    const std::uint32_t now = lwm2m_gettime();
+    // A fleet that was refused together comes back apart.
+    server->retry_start = now - std::min(now, secure_random_range(0, kHour / 2));
     const bool is_second = server->next_cycle_time != 0 && failed == STATE_REG_FAILED;
-    server->next_cycle_time =
-        is_second && server->bootstrap_if_registration_fails
-            ? 0
-            : later(lwm2m_gettime(), cfg_info.wait_time_to_trigger_next_reg_cycle);
+    if (is_second && now < server->next_cycle_time) return;  // it was asked before its time
+    // Without another cycle the bootstrap comes at once.
+    server->next_cycle_time = is_second && server->bootstrap_if_registration_fails
+                                  ? 0
+                                  : later(now, cfg_info.wait_time_to_trigger_next_reg_cycle);
 }
 
 }  // namespace lwm2m_client
