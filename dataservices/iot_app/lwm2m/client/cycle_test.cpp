@@ -495,6 +495,19 @@ TEST(Client, AFailedRegistrationCanEndInAFactoryReset) {
     });
 }
 
+// It leads to the same accounts, and to the same refusal.
+TEST(Client, AFactoryResetThatLeadsToNoBootstrapServerIsNotRepeatedAtOnce) {
+    run([] {
+        Scripted server;
+        put(lwm2m_client::kCarrierFile,
+            "APN_NAME=internet\nSHORT_SERVER_ID1=101\nBS_IF_REG_FAILS=1\n;");
+        start();  // with a cycle of a day
+        int attempts = 0;
+        for (; attempts < 5 && server.receive(3600); ++attempts) server.answer(coap::kForbidden);
+        EXPECT_EQ(attempts, 2);
+    });
+}
+
 // The server 101 has failed beside another one, and is tried again a cycle later.
 void fail_beside(const std::function<void(Scripted& server, Scripted& other)>& body) {
     run([&] {

@@ -111,7 +111,10 @@ std::uint8_t lwm2m_server_connect_info(apn_cfg* apns, lwm2m_server* server, char
     if (family == 0) return coap::kBadRequest;
     LWM2M_LOG(HIGH, "Found IP[%s] associated with APN[%s] for SSID[%d]", address, apn->apn,
               server->id);
-    server->bootstrap_if_registration_fails = apn->bootstrap_if_registration_fails;
+    // A bootstrap is put off here only where the last factory reset has led to no bootstrap server.
+    // Another one would lead to the same accounts.
+    server->bootstrap_if_registration_fails =
+        apn->bootstrap_if_registration_fails && lwm2m_gettime() >= context()->bootstrap_wait_until;
     server->ip_family = family;
     return 0;
 }
