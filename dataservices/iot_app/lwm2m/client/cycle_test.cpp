@@ -458,6 +458,23 @@ TEST(Client, AServerThatHasLeftTakesNoOtherAlong) {
     });
 }
 
+TEST(Client, AModuleThatStaysAwakeDialsARefusedSecondaryApnAgainWithinTheHour) {
+    run([] {
+        put(lwm2m_client::kCarrierFile,
+            "APN_NAME=internet\nSHORT_SERVER_ID1=101\nAPN_CLASS=2\n;"
+            "APN_NAME=second\nSHORT_SERVER_ID1=102\nAPN_CLASS=3\n;");
+        Scripted second, first;
+        std::string uri = second.uri();
+        start({.config = "ENABLE_PSM=0;",
+               .lifetime = 86400,
+               .documents = second_server(uri.replace(uri.find("2.2"), 1, "0"))});
+        ASSERT_TRUE(first.serve());
+        EXPECT_FALSE(second.receive(2000));  // the network knows no such APN
+        ASSERT_TRUE(modem::set_profile(5, {.pdp_type = kWdsPdpIpv4, .apn = "second"}));
+        EXPECT_TRUE(second.receive(3600));
+    });
+}
+
 // Else it would wait for the next cycle, a day later.
 void expect_repeated_request(const std::string& path, bool bootstraps) {
     run([&] {

@@ -191,7 +191,7 @@ class Turn {
     void await_call() {
         server_->status = STATE_REG_CONN_RETRYING;
         server_->retry_start = now_;
-        server_->retry_timeout = cfg_info.wait_time_to_trigger_next_reg_cycle;
+        server_->retry_timeout = longest_pause();
         vote(context_, server_);
     }
 
