@@ -340,13 +340,16 @@ void answer(psm_daemon_status* message) {
 }
 
 // Nobody knows of them before they have run once.
-TEST(AppMng, TheModuleSleepsOnlyWhenTheirDelaysAreOver) {
+TEST(AppMng, TheModuleSleepsOnlyBehindADelayOfAMinute) {
     const testing_flash::Folder folder;
     const std::string log = testing_psm::live(folder, "set psm 1", [] {
         testing_os::start_service();
         modules::set_request_hook([](auto...) { return std::int32_t(probe::Order::kSleep); });
         put("/mod/a.bin", image());
-        put(kList, "[m2m]\nrun=4\ndelay=60\n[exe]\nname=a.bin\nrun=1\ndelay=60\n");
+        put("/mod/b.bin", image());
+        put(kList,
+            "[m2m]\nrun=4\ndelay=60\n[exe]\nname=a.bin\nrun=1\ndelay=60\n"
+            "[exe]\nname=b.bin\nrun=1\ndelay=86400\n");
         ASSERT_EQ(0u, m2mb_appMng_init());
         std::int32_t other;
         ASSERT_EQ(kPsmOk, psm_client_register(&other, answer));

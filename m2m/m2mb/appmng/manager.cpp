@@ -34,20 +34,26 @@ struct {
     int delays;  // that are not over
     bool is_psm_client;
     std::int32_t psm_client;  // not on the stack, which may be a customer module's
+    int checks_left;
 } g;
 
 // ---- Power saving
 
+// One comes every five seconds. A customer module may give others delays of days.
+constexpr int kChecksOfAMinute = 13;
+
 // While it answers without a vote, the module stays on.
 void on_psm_status(psm_daemon_status* message) {
     if (message->status != kPsmHealthCheck) return;
-    if (g.delays != 0) return void(dxi_PSM_Client_Hc_Ack(message->client_id));
+    if (g.delays != 0 && g.checks_left-- > 0)
+        return void(dxi_PSM_Client_Hc_Ack(message->client_id));
     g.is_psm_client = false;
     dxi_PSM_Client_Unregister(message->client_id);
 }
 
 // Else the module goes off when all others are done, and who is still to start never runs.
 void stay_on_for_delays() {
+    g.checks_left = kChecksOfAMinute;
     if (std::exchange(g.is_psm_client, true)) return;
     g.is_psm_client = dxi_PSM_Client_Register(&g.psm_client, on_psm_status, nullptr) == 0;
 }
