@@ -15,7 +15,7 @@ constexpr std::uint16_t kServerPort = 53;
 constexpr std::uint32_t kFirstOwnPort = 49152;
 constexpr std::uint32_t kShortestResponse = 12;  // a header, which refuses
 constexpr std::uint8_t kLastCommonCode = 5;
-constexpr unsigned kMostRecords = 32;  // in a row; then the oldest answer makes room
+constexpr unsigned kMostRecords = 64;  // in a row; then the oldest answer makes room
 constexpr std::uint64_t kTimeToLook = net::kTicksPerSecond;
 // For an answer that comes when nobody waits for it any more: the next caller finds it.
 constexpr std::uint64_t kTimeForLate = 30 * net::kTicksPerSecond;

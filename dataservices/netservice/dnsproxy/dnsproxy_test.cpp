@@ -21,7 +21,7 @@ Bytes question(std::string_view labels, unsigned type = 1, unsigned flags = 0x10
 }
 
 // On link 1, the first server is silent or not; both know only names that begin with "web". Each is
-// an alias.
+// an alias. Nobody answers for those that begin with "x".
 struct Ends {
     Ends() {
         dxi_Net_DNSc_Add_Server_on_iface("10.0.3.3", 0, "rmnet_data1");
@@ -31,7 +31,7 @@ struct Ends {
             ++queries;
             const auto ip = header4(query);
             const bool is_first = ip.destination == address_on(1, 3);
-            if (first_is_silent && is_first) return;
+            if ((first_is_silent && is_first) || query.at(41) == 'x') return;
             last_server = ip.destination;
             const bool refuses = first_refuses && is_first;
             const bool knows = !refuses && part(query, 41, 3) == text("web");
@@ -164,6 +164,17 @@ TEST(DnsProxy, ThirtyNamesAtOnceAreAnsweredWithinASecond) {
         EXPECT_EQ(std::ranges::count_if(answers, [](const Bytes& one) { return one.at(35) == 1; }),
                   30);
         EXPECT_EQ(ends.queries, 60u);
+    });
+}
+
+TEST(DnsProxy, NamesThatNobodyAnswersKeepNoOtherWaiting) {
+    with_proxy([](Ends& ends) {
+        for (std::uint16_t number = 10; number < 50; ++number) {
+            const std::string labels = "\3x" + std::to_string(number);
+            ends.host.send(udp4({kHost, number}, {kModuleOnCable, 53}, question(labels)));
+        }
+        sleep_ms(250);
+        EXPECT_EQ(ends.address_of("\3web"), bytes_of(kFound));
     });
 }
 

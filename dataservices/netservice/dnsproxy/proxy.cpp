@@ -22,7 +22,7 @@ constexpr std::size_t kLongestLabel = 63;
 constexpr std::size_t kMessageSize = 512;
 constexpr std::uint32_t kPollTicks = net::ticks_of_ms(200);
 constexpr std::uint64_t kPatienceTicks = net::ticks_of_ms(6000);
-constexpr unsigned kMostAsked = 16;  // the DNS client has places for 32 questions on a row
+constexpr unsigned kMostAsked = 48;  // the DNS client has places for 64 questions on a row
 
 struct Question {
     char name[dns::kNameSize];
