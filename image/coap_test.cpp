@@ -84,10 +84,8 @@ TEST_F(Coap, AModuleAsksAgainWhenTheNetworkHasEndedItsCall) {
     ASSERT_EQ(open(server.port()), "0");
     write_file(steps, "call drop 0 36\n");
     ASSERT_TRUE(module->logs("call drop"));  // the module hears of it a moment later
-    EXPECT_TRUE(eventually([&] {
-        return open(server.port()) == "0" &&
-               request(R"(1,"/async","1","",0)") == R"(2.05,"","done")";
-    }));
+    EXPECT_TRUE(
+        eventually([&] { return request(R"(1,"/async","1","",0)") == R"(2.05,"","done")"; }));
 }
 
 TEST_F(Coap, AModuleRegistersWithAKeyAndWithACertificate) {

@@ -36,7 +36,7 @@ constexpr std::uint16_t kPskSuite = 0xC0A8, kCertificateSuite = 0xC0AE;  // thos
 
 module::Region<8192> region;
 coap_session_id session;
-dss_handle ip_call, non_ip_call;
+dss_handle ip_call, non_ip_call, session_call;
 
 // ---- What comes
 
@@ -131,7 +131,7 @@ bool open(char** given, Line& answer) {
     coap_connection_request request{};
     request.security_mode = by_identity ? +coap::kCertificate : mode;
     request.family = address[0] != '\0' ? sock::kInet : sock::kNonIp;
-    request.data_call = call_for(request.family);
+    request.data_call = session_call = call_for(request.family);
     request.peer_address = address;
     request.peer_port = port;
     request.resumption_timeout_s = idle_s;
@@ -148,6 +148,8 @@ bool send(char** given, Line& answer) {
         !read_number(given[4], observes)) {
         return false;
     }
+    // The connection outlives its call, also when the next one has another address.
+    if (session_call != 0 && !sample::bring_up(session_call)) return tell(answer, coap::kNotSent);
     coap_message* message;
     int result = dxi_Coap_Init_Message(session, &message, coap::kConfirmable, method);
     if (result != coap::kOk) return tell(answer, result);
