@@ -118,6 +118,30 @@ TEST(Bootstrap, FollowsWithinAnHourOnAServerThatFails) {
     });
 }
 
+// A module that sleeps does not wait for a cycle without asking: the server may only be away.
+TEST(Bootstrap, FollowsAfterACycleInWhichABusyServerWasAskedAgainAndAgain) {
+    run([] {
+        constexpr int kHour = 3600, kCycle = 6 * kHour;
+        Manager bootstrap, server;
+        put(lwm2m_client::kCarrierFile,
+            "APN_NAME=internet\nSHORT_SERVER_ID1=101\nBS_IF_REG_FAILS=1\n;");
+        start_unprovisioned(bootstrap,
+                            "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=" + std::to_string(kCycle) + ";");
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        lead_to(server.uri(), bootstrap);
+        const double first_s = now_s();
+        double last_s = first_s;
+        while (!bootstrap.receive(20)) {
+            ASSERT_LT(now_s(), first_s + kCycle + 3 * kHour);
+            if (!server.receive(20)) continue;
+            server.answer(coap::kUnavailable);
+            last_s = now_s();
+        }
+        EXPECT_GT(last_s, first_s + 3 * kHour);
+        EXPECT_GT(now_s(), first_s + kCycle);
+    });
+}
+
 TEST(Bootstrap, AServerThatHasLedToNobodyIsAskedAgainAfterAPause) {
     const std::pair<std::string, std::string> kCases[] = {
         {"put /1/0 11542 0x" + kServer, "2.04"},  // without an account

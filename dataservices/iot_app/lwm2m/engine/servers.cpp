@@ -53,7 +53,7 @@ std::uint32_t growth() {
 }
 
 // None when the next cycle is to bring the next attempt, or a bootstrap.
-std::optional<std::uint32_t> next_retry(const lwm2m_server& server, lwm2m_server_status waiting) {
+std::optional<std::uint32_t> next_retry(lwm2m_server& server, lwm2m_server_status waiting) {
     const std::uint32_t last_s = server.retry_timeout;
     if (cfg_info.reg_retry_maxtimeout != 0) {
         if (last_s >= cfg_info.reg_retry_maxtimeout) return {};
@@ -63,7 +63,13 @@ std::optional<std::uint32_t> next_retry(const lwm2m_server& server, lwm2m_server
     }
     if (waiting != STATE_REG_RETRYING) return {};
     const std::uint32_t next_s = next_pause(last_s), longest_s = longest_pause();
-    if (server.bootstrap_if_registration_fails && next_s >= std::min(longest_s, kHour)) return {};
+    if (server.bootstrap_if_registration_fails && next_s >= std::min(longest_s, kHour)) {
+        if (longest_s <= kHour) return {};
+        // The bootstrap is a long cycle away, and the server may be back before.
+        const std::uint32_t now = lwm2m_gettime();
+        if (server.next_cycle_time == 0) server.next_cycle_time = later(now, longest_s);
+        if (later(now, next_s) >= server.next_cycle_time) return {};
+    }
     if (next_s < longest_s) return next_s;
     // A fleet would come back together after each pause that a short cycle cuts.
     return secure_random_range(longest_s - longest_s / 2, longest_s);
