@@ -856,17 +856,26 @@ TEST(PowerSaving, ItSleepsWithinMinutesWhenTheNetworkEndsEachDataCallSoon) {
 
 // Its handshake fails after two minutes, which none of the calls lasts.
 TEST(PowerSaving, ASilentServerDoesNotKeepItAwakeWhereEachDataCallEndsSoon) {
-    for (const int call_s : {45, 110}) {
+    const std::string key = R"({"n":"2","v":0},{"n":"3","sv":"me"},{"n":"5","sv":"k"})";
+    const std::string bootstrap =
+        R"({"bn":"/0/0/","e":[{"n":"0","sv":"coaps://10.0.2.2:1"},{"n":"1","bv":true},)" + key +
+        R"(,{"n":"10","v":100},{"n":"11","v":1}]})";
+    constexpr struct {
+        int call_s;
+        bool is_bootstrap;
+    } kCases[] = {{45, false}, {110, false}, {45, true}, {110, true}};
+    for (const auto& [call_s, is_bootstrap] : kCases) {
         const testing_flash::Folder folder;
         const auto body = [&] {
-            start({.uri = "coaps://10.0.2.2:1",
-                   .security = R"({"n":"2","v":0},{"n":"3","sv":"me"},{"n":"5","sv":"k"})"});
+            provision({.uri = "coaps://10.0.2.2:1", .security = key});
+            if (is_bootstrap) put("/datatx/bootstrap.ini", bootstrap);
+            lwm2m_client_start();
             while (now_s() < 1800) {
                 sleep_s(call_s);
                 script("call drop 0 36");
             }
         };
-        EXPECT_EQ(live_once(folder, "", body), hw::kResetStatus) << call_s;
+        EXPECT_EQ(live_once(folder, "", body), hw::kResetStatus) << call_s << is_bootstrap;
     }
 }
 

@@ -5,6 +5,7 @@
 
 #include "core/securemsm/random/random.h"
 #include "dataservices/iot_app/lwm2m/engine/files.h"
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 
 IOTAPP_LOG_SOURCE("bootstrap");
@@ -20,8 +21,14 @@ constexpr std::uint32_t kFirstPauseSeconds = 1800, kLongestPauseSeconds = 86400;
 // The next cycle may be a day away, and the server only busy with a whole fleet.
 void fail(lwm2m_context* context, lwm2m_server* server) {
     fail_server(server, STATE_BS_FAILED);
-    // It has held off before the data call ended. The next one may not last for another time.
-    if (server->status == STATE_DEREGISTERED) server->status = STATE_BS_HOLD_OFF;
+    // It has held off before the data call ended. The next one may not last for another time. Where
+    // each ends before a silent server's handshake has failed, the module would never sleep.
+    if (server->status == STATE_DEREGISTERED) {
+        const bool is_vain =
+            may_sleep(*context) && lwm2m_gettime() < lwm2m_client_data.unsteady_until;
+        server->status = is_vain ? STATE_BS_FAILED : STATE_BS_HOLD_OFF;
+        if (is_vain) server->next_cycle_time = UINT32_MAX;
+    }
     if (server->status == STATE_BS_FAILED) {
         server->update_pause_s =
             std::clamp(server->update_pause_s * 2, kFirstPauseSeconds, kLongestPauseSeconds);
