@@ -118,7 +118,7 @@ struct net_if {
     ip_addr broadcast, network;  // follow from the address and the mask
     net_if_entry mib;
     std::uint32_t flags;
-    net::MacAddress peer;  // the other end of a cable, while it is known
+    net::MacAddress peer;  // who has sent last on a cable, at first the host
 
     struct {
         std::array<ip6_inaddr*, net::kAddressSlots> addresses;

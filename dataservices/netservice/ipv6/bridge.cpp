@@ -14,10 +14,15 @@ bool is_on;
 bool has_call;   // of its own; else the host's packets go nowhere
 int link_index;  // of that call
 
+struct Known {
+    ip6_addr address;
+    net::MacAddress mac;
+};
+
 struct {
     ip6_addr link_local;
     // Also of containers and of users behind it. The one that has sent last comes first.
-    std::array<ip6_addr, 128> globals;
+    std::array<Known, 128> known;
     ip6_addr router, prefix;  // of the network's last advertisement
     ip6_addr old_prefix;      // to be withdrawn with the next one
     bool has_old_prefix;      // has used one since the last change, and was told
@@ -26,14 +31,23 @@ struct {
 net_if* cable() { return net_if_get_by_index(net::kEcmIndex); }
 net_if* link() { return net_if_get_by_index(link_index); }
 
-bool is_the_hosts(const ip6_addr& address) {
-    return std::ranges::find(host.globals, address) != host.globals.end();
+Known* find(const ip6_addr& address) {
+    return std::ranges::find(host.known, address, &Known::address);
 }
 
-void note_global(const ip6_addr& address) {
-    auto place = std::ranges::find(host.globals, address);
-    if (place == host.globals.end()) *--place = address;
-    std::rotate(host.globals.begin(), place, place + 1);
+bool is_the_hosts(const ip6_addr& address) { return find(address) != host.known.end(); }
+
+net::MacAddress mac_of(const ip6_addr& address) {
+    const Known* known = find(address);
+    return known != host.known.end() ? known->mac : cable()->peer;
+}
+
+void note(const ip6_addr& address, const net::MacAddress& mac) {
+    if (address.is_link_local()) host.link_local = address;
+    Known* place = find(address);
+    if (place == host.known.end()) --place;
+    *place = {address, mac};
+    std::rotate(host.known.begin(), place, place + 1);
 }
 
 int send_to_host(net_pkt* packet, bool to_all) {
@@ -41,7 +55,7 @@ int send_to_host(net_pkt* packet, bool to_all) {
     if (packet == nullptr) return net::kNoBuffer;
     packet->iface = cable();
     packet->flags = to_all ? kPacketBroadcast : 0;
-    return ip6::send_frame(packet, cable()->peer);
+    return ip6::send_frame(packet, mac_of(Ip6Header::of(packet).destination));
 }
 
 // In the router's name: some hosts keep for each router what it has said, and would end the address
@@ -60,18 +74,13 @@ std::optional<std::uint8_t> icmp_type(const net_pkt* packet, const Ip6Header& he
     return icmp.type;
 }
 
-void note(const ip6_addr& address) {
-    if (ip6::covers(net::ipv6({0xFE80}), 16, address)) host.link_local = address;
-    if (address.is_global()) note_global(address);
-}
-
 // All that a host sends shows its address. Before it takes one, it asks whether that is free, and
 // sends this from none.
 void learn_from_host(const net_pkt* packet, const Ip6Header& header) {
-    if (!header.source.is_unspecified()) return note(header.source);
+    if (!header.source.is_unspecified()) return note(header.source, cable()->peer);
     if (icmp_type(packet, header) != net::kNeighbourSolicitation) return;
     net::Peek<sizeof(ip6_addr)> field(packet, Ip6Header::kSize + net::IcmpHeader::kSize);
-    note(net::read_ip6(field.reader()));
+    note(net::read_ip6(field.reader()), cable()->peer);
 }
 
 void learn_from_advertisement(const net_pkt* packet, const ip6_addr& router) {
@@ -88,7 +97,7 @@ void learn_from_advertisement(const net_pkt* packet, const ip6_addr& router) {
     if (host.link_local.is_unspecified()) return;
     ip6_addr predicted = host.link_local;
     std::copy_n(host.prefix.bytes.begin(), 8, predicted.bytes.begin());
-    note_global(predicted);
+    note(predicted, mac_of(host.link_local));
 }
 
 // The modem tells the module how long a packet may be; the network need not tell the host.

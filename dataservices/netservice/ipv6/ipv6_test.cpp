@@ -581,6 +581,16 @@ TEST(Bridge, WhatTheHostSendsShowsItsAddresses) {
             EXPECT_TRUE(is_served(address(last))) << last;
         EXPECT_FALSE(is_served(address(201)));
 
+        // One on a bridge of the host's has a hardware address of its own.
+        constexpr net::MacAddress kOther = {2, 0, 0, 0, 0, 9};
+        cable.send_frame(frame(kModuleMac, kOther, 0x86DD, reply(address(201), kFar, 8)));
+        network.send(echo(kFar, address(201), 8));
+        network.send(echo(kFar, address(1), 8));
+        EXPECT_EQ(cable.take(),
+                  (Packets{frame(kOther, kModuleMac, 0x86DD, echo(kFar, address(201), 8)),
+                           to_host(echo(kFar, address(1), 8))}));
+        EXPECT_EQ(network.take().size(), 1u);
+
         // An outage: the host keeps its address when the network gives the same prefix again, and
         // need not send anything.
         ip6_ecm_withdraw_prefix();

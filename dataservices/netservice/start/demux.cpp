@@ -84,6 +84,7 @@ void demultiplex(net_pkt* packet) {
         return pk_free(packet);
     }
     if (is_frame) {
+        iface.peer = frame.source;
         packet = net_pkt_trim_head(packet, frame.kSize);
         packet->type = frame.type;
     } else if (has_link_header(packet) && iface.mib.ifType != net::kRmnet) {
