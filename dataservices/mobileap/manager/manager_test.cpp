@@ -342,11 +342,17 @@ TEST(Mobap, PassesTheAdvertisementOnAndWithdrawsItsPrefix) {
             net::ipv6({0xFE80, 0, 0, 0, 0, 0, 0, 2}), net::kAllNodes, 134, 0, 1800,
             join(Bytes(8), Bytes{3, 4, 64, 0xC0}, be32(9000), be32(9000), be32(0), prefix.bytes)));
         EXPECT_EQ(cable.take().at(0).at(14 + 40), 134);
+        const ip6_addr far = net::ipv6({0x2001, 0xDB8, 1}), host = net::ipv6({0x2001, 0xDB8, 0, 9});
+        cable.send(net::kTypeIpv6, icmp6(host, far, 129, 0, 0, {}));
         script("call drop 1 36");
         const Bytes withdrawal = cable.take().at(0);
         EXPECT_EQ(withdrawal.at(14 + 40), 134);
         EXPECT_EQ(part(withdrawal, withdrawal.size() - 28),
                   join(be32(2), be32(1), be32(0), prefix.bytes));
+
+        sleep_ms(5000);  // the call is back, perhaps with the same prefix
+        network.send(icmp6(far, host, 128, 0, 0, {}));
+        EXPECT_EQ(cable.take().size(), 1u) << "a host that only answers is still reached";
     });
 }
 
