@@ -53,7 +53,7 @@ struct Lease {
     std::uint32_t address;
     Client client;
     bool is_in_use;
-    std::uint32_t last_asked;  // of `asked`
+    std::uint64_t last_asked;  // of `asked`
 };
 
 struct {
@@ -61,7 +61,7 @@ struct {
     std::optional<std::uint32_t> next_offset;  // nothing: the server is off
     std::uint32_t first, last, server, netmask, broadcast, lease_s;
     std::array<Lease, 10> leases;
-    std::uint32_t asked, asked_before_leaving;  // how often clients have asked for their leases
+    std::uint64_t asked, asked_before_leaving;  // when a client last asked for its lease
 } g;
 
 std::uint32_t swapped(std::uint32_t address) { return __builtin_bswap32(address); }
@@ -82,11 +82,14 @@ void dhcps_set_pool(std::uint32_t first, std::uint32_t last, std::uint32_t lease
     g.broadcast = g.server | ~g.netmask;
 }
 
+// In ticks; no two requests come at the same time.
+std::uint64_t time_of_request() { return g.asked = std::max(g.asked + 1, net::long_ticks()); }
+
 // Also a lease that was released.
 std::optional<std::uint32_t> dhcps_lease_for_mac(const Client& client) {
     Lease* lease = std::ranges::find(g.leases, client, &Lease::client);
     if (lease == g.leases.end()) return {};
-    lease->last_asked = ++g.asked;
+    lease->last_asked = time_of_request();
     if (lease->address >= g.first && lease->address <= g.last) return lease->address;
     lease->is_in_use = false;
     return {};
@@ -94,7 +97,7 @@ std::optional<std::uint32_t> dhcps_lease_for_mac(const Client& client) {
 
 bool dhcps_lease_add(const Client& client, std::uint32_t address) {
     Lease* lease = std::ranges::find(g.leases, false, &Lease::is_in_use);
-    if (lease != g.leases.end()) *lease = {address, client, true, ++g.asked};
+    if (lease != g.leases.end()) *lease = {address, client, true, time_of_request()};
     return lease != g.leases.end();
 }
 
@@ -118,11 +121,14 @@ std::optional<std::uint32_t> dhcps_next_free() {
     return {};
 }
 
-// The one that has not been asked for since a host left, and for longest.
+// The one that has not been asked for for longest, if it has run out or a host has left since.
 Lease* find_abandoned() {
+    const std::uint64_t lease_ticks = std::uint64_t{g.lease_s} * net::kTicksPerSecond;
     Lease* found = nullptr;
     for (Lease& lease : g.leases) {
-        if (lease.address == 0 || lease.last_asked > g.asked_before_leaving) continue;
+        const bool has_run_out = net::long_ticks() >= lease.last_asked + lease_ticks;
+        const bool is_held = lease.last_asked > g.asked_before_leaving && !has_run_out;
+        if (lease.address == 0 || is_held) continue;
         if (found == nullptr || lease.last_asked < found->last_asked) found = &lease;
     }
     return found;
@@ -135,7 +141,7 @@ std::optional<std::uint32_t> address_to_offer(const Client& client) {
     const bool has_place = std::ranges::count(g.leases, false, &Lease::is_in_use) != 0;
     if (!fresh || !has_place) {
         if (Lease* old = find_abandoned()) {
-            *old = {old->address, client, true, ++g.asked};
+            *old = {old->address, client, true, time_of_request()};
             return old->address;
         }
     }

@@ -1,5 +1,6 @@
 // The DHCP server for the host on the USB cable. It gives out addresses in rising order, keeps ten
-// leases that never expire, broadcasts every answer, and tells the DNS proxy its clients' names.
+// leases, broadcasts every answer, and tells the DNS proxy its clients' names. A lease that has run
+// out ends when another client needs its place.
 #pragma once
 
 #include <cstdint>

@@ -117,6 +117,22 @@ TEST(Dhcp, ServesAHostWithANewHardwareAddressAtEachPlug) {
     });
 }
 
+// As on a bridge of the host's, whose own cable stays in.
+TEST(Dhcp, ServesNewClientsInPlaceOfThoseWhoseLeasesHaveRunOut) {
+    with_server([](Client& client) {
+        constexpr std::uint32_t kHalfMs = 43200 * 1000 / 2;
+        for (std::uint8_t n = 1; n <= 10; ++n) EXPECT_EQ(client.offer_to(n), 19 + n);
+        testing_kernel::sleep_ms(kHalfMs);
+        EXPECT_EQ(client.verdict(1, kList, on_cable(20)), kAck);
+        EXPECT_EQ(client.offer_to(11), 30);
+        EXPECT_EQ(client.verdict(11, join(asking_for(30), kList)), kNak) << "all may be there";
+        testing_kernel::sleep_ms(kHalfMs);
+        EXPECT_EQ(client.offer_to(11), 21);
+        EXPECT_EQ(client.verdict(11, join(asking_for(21), kList)), kAck);
+        EXPECT_EQ(client.verdict(1, kList, on_cable(20)), kAck);
+    });
+}
+
 TEST(Dhcp, TakesTheOptionsInAnyOrder) {
     with_server([](Client& client) {
         client.offer_to(1);
