@@ -341,26 +341,33 @@ void answer(psm_daemon_status* message) {
 
 // Nobody knows of them before they have run once.
 TEST(AppMng, TheModuleSleepsOnlyBehindADelayOfAMinute) {
-    const testing_flash::Folder folder;
-    const std::string log = testing_psm::live(folder, "set psm 1", [] {
-        testing_os::start_service();
-        modules::set_request_hook([](auto...) { return std::int32_t(probe::Order::kSleep); });
-        put("/mod/a.bin", image());
-        put("/mod/b.bin", image());
-        put(kList,
-            "[m2m]\nrun=4\ndelay=60\n[exe]\nname=a.bin\nrun=1\ndelay=60\n"
-            "[exe]\nname=b.bin\nrun=1\ndelay=86400\n");
-        ASSERT_EQ(0u, m2mb_appMng_init());
-        std::int32_t other;
-        ASSERT_EQ(kPsmOk, psm_client_register(&other, answer));
-        const psm_vote_times hours{0, 1, psm_in(36'000)};
-        ASSERT_EQ(kPsmOk, psm_client_enter_power_save(other, &hours));
-        testing_kernel::sleep_ms(140'000);
-        log_line("> on for nothing");
-    });
-    EXPECT_NE(log.npos, log.find("module a.bin: started")) << log;
-    EXPECT_NE(log.npos, log.find("power off for ")) << log;
-    EXPECT_EQ(log.npos, log.find("> on for nothing")) << log;
+    constexpr struct {
+        const char* list;
+        bool starts;
+        std::uint32_t most_s;
+    } kCases[] = {
+        {"[m2m]\nrun=4\ndelay=60\n[exe]\nname=a.bin\nrun=1\ndelay=60\n", true, 140},
+        {"[m2m]\nrun=1\n[exe]\nname=a.bin\nrun=1\ndelay=86400\n", false, 20},
+    };
+    for (const auto& one : kCases) {
+        const testing_flash::Folder folder;
+        const std::string log = testing_psm::live(folder, "set psm 1", [&] {
+            testing_os::start_service();
+            modules::set_request_hook([](auto...) { return std::int32_t(probe::Order::kSleep); });
+            put("/mod/a.bin", image());
+            put(kList, one.list);
+            ASSERT_EQ(0u, m2mb_appMng_init());
+            std::int32_t other;
+            ASSERT_EQ(kPsmOk, psm_client_register(&other, answer));
+            const psm_vote_times hours{0, 1, psm_in(36'000)};
+            ASSERT_EQ(kPsmOk, psm_client_enter_power_save(other, &hours));
+            testing_kernel::sleep_ms(1000 * one.most_s);
+            log_line("> on for nothing");
+        });
+        EXPECT_EQ(one.starts, log.find("module a.bin: started") != log.npos) << log;
+        EXPECT_NE(log.npos, log.find("power off for ")) << log;
+        EXPECT_EQ(log.npos, log.find("> on for nothing")) << log;
+    }
 }
 
 TEST(AppMng, RefusesOtherModes) {

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "dataservices/iot_app/psm/client/dxi_psm.h"
+#include "m2m/fota/api/awake.h"
 #include "m2m/m2mb/appmng/loading.h"
 #include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/trace/trace.h"
@@ -30,37 +30,18 @@ struct {
     M2MB_OS_Q_T* queue;
     M2MB_OS_TMR_T* start_timer;  // of the common delay
     bool host_is_active;
-
-    int delays;  // that are not over
-    bool is_psm_client;
-    std::int32_t psm_client;  // not on the stack, which may be a customer module's
-    int checks_left;
 } g;
-
-// ---- Power saving
-
-// One comes every five seconds. A customer module may give others delays of days.
-constexpr int kChecksOfAMinute = 13;
-
-// While it answers without a vote, the module stays on.
-void on_psm_status(psm_daemon_status* message) {
-    if (message->status != kPsmHealthCheck) return;
-    if (g.delays != 0 && g.checks_left-- > 0)
-        return void(dxi_PSM_Client_Hc_Ack(message->client_id));
-    g.is_psm_client = false;
-    dxi_PSM_Client_Unregister(message->client_id);
-}
-
-// Else the module goes off when all others are done, and who is still to start never runs.
-void stay_on_for_delays() {
-    g.checks_left = kChecksOfAMinute;
-    if (std::exchange(g.is_psm_client, true)) return;
-    g.is_psm_client = dxi_PSM_Client_Register(&g.psm_client, on_psm_status, nullptr) == 0;
-}
 
 // ---- Timers
 
 constexpr std::uint32_t kLookAgain = 10;  // ticks
+
+// Else the module goes off when all others are done, and who is still to start never runs. A
+// customer module may give others delays of days, which are not worth a battery.
+void stay_awake_for(std::uint32_t delay_s) {
+    constexpr int kLongestDelayS = 60, kTimeToJoinS = 5;
+    if (delay_s <= kLongestDelayS) fota::stay_awake(delay_s + kTimeToJoinS);
+}
 
 // From a timer, which comes again when the queue is full.
 void post_at_once(const Message& message, M2MB_OS_TMR_T* timer) {
@@ -79,8 +60,7 @@ M2MB_OS_TMR_T* start_timer(const char* name, std::uint32_t seconds, M2MB_OS_TMR_
     if (timer == nullptr) {
         TRACE(ERROR, "m2mb_os_tmr_setAttrItem ERROR");
     } else {
-        ++g.delays;
-        stay_on_for_delays();
+        stay_awake_for(seconds);
         m2mb_os_tmr_start(timer);
     }
     return timer;
@@ -266,9 +246,7 @@ M2MB_APPMNG_STATE_E state_of(const M2MB_APPMNG_HANDLE_T& application) {
 }
 
 void delete_timer(M2MB_OS_TMR_T*& timer) {
-    if (timer == nullptr) return;
-    --g.delays;
-    m2mb_os_tmr_deinit(std::exchange(timer, nullptr));
+    if (timer != nullptr) m2mb_os_tmr_deinit(std::exchange(timer, nullptr));
 }
 
 bool start_delay(M2MB_APPMNG_HANDLE_T& application) {
