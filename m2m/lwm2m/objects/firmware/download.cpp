@@ -110,6 +110,10 @@ bool take_result(Download& download, std::uint8_t status, bool is_ftp) {
     return false;
 }
 
+// ---- The note
+
+constexpr std::string_view kOrdered = "ordered";  // a package that has not come
+
 // The execute may come days later, with many sleeps between.
 void note_package(const Download& download) {
     const auto header = fota::read_package_header();
@@ -123,6 +127,33 @@ void remove_note(const Download& download) {
     if (brant_lwm2m_utils_file_exists(download.note) != 0) return;
     brant_lwm2m_utils_files_removeFileFromEfs(download.note);
 }
+
+void note_order(const Download& download) {
+    if (replace_file(download.note, kOrdered.data(), kOrdered.size())) return;
+    AGENT_TRACE(ERROR, "Not able to note the order in %s", download.note);
+    remove_note(download);  // it tells of the package before
+}
+
+enum class Note { kNone, kOrder, kPackage, kSuccess };
+Note note_of(const Download& download) {
+    if (download.outcome == kSucceeded) return Note::kSuccess;
+    // A lost connection is told until the next order, since the server may ask much later.
+    if (download.state == kDownloading || download.outcome == kConnectionLost) return Note::kOrder;
+    return download.state == kDownloaded && download.is_sound ? Note::kPackage : Note::kNone;
+}
+
+// Who finds a sound package or a success notes it then.
+template <typename Value>
+void change(Download& download, Value Download::*field, Value now, int resource) {
+    const Note before = note_of(download);
+    download.*field = now;
+    const Note after = note_of(download);
+    if (after != before && after == Note::kNone) remove_note(download);
+    if (after != before && after == Note::kOrder) note_order(download);
+    TarnStaticClient_MarkChangedIfListed(download.client, kObject, download.instance, resource);
+}
+
+// ---- The check
 
 void give_verdict(TarnStaticClient* client, bool is_sound) {
     const Guard guard(brant_lwm2m_common_mutex());
@@ -156,15 +187,8 @@ bool judge(TarnStaticClient* client, Task task, int attempts) {
 
 }  // namespace
 
-void Download::set(State now) {
-    if (std::exchange(state, now) == kDownloaded && now != kDownloaded) remove_note(*this);
-    TarnStaticClient_MarkChangedIfListed(client, kObject, instance, kState);
-}
-
-void Download::set(Outcome now) {
-    if (std::exchange(outcome, now) == kSucceeded && now != kSucceeded) remove_note(*this);
-    TarnStaticClient_MarkChangedIfListed(client, kObject, instance, kUpdateResult);
-}
+void Download::set(State now) { change(*this, &Download::state, now, kState); }
+void Download::set(Outcome now) { change(*this, &Download::outcome, now, kUpdateResult); }
 
 Download* download_of(TarnStaticClient* client) {
     const auto instance = objects::only_instance(client, kObject);
@@ -209,6 +233,10 @@ void recall_note(Download& download) {
     const bool has_package = header && std::ranges::equal(header->tag, fota::kPackageTag);
     if (!has_package && brant_lwm2m_utils_file_size(download.note) == 0) {
         return download.set(kSucceeded);
+    }
+    if (noted && noted.text() == kOrdered) {
+        download.outcome = kConnectionLost;  // not `set`: it stands there
+        return;
     }
     if (!noted || !header ||
         !std::ranges::equal(std::as_bytes(std::span(noted.text())),

@@ -1,5 +1,7 @@
 #include "m2m/lwm2m/objects/firmware/firmware.h"
 
+#include <optional>
+
 #include "core/power/npa/resource.h"
 #include "dataservices/netservice/httpc/httpc.h"
 #include "m2m/fota/api/area_writer.h"
@@ -388,6 +390,46 @@ TEST(FirmwareObject, ACheckedPackageOutlivesRestartsUntilItIsInstalledOrReplaced
         Updater().download(kPackage);
         EXPECT_EQ("204", Updater().write("/5/0/1", ""));
         EXPECT_EQ("0 0", Updater().status());
+    });
+}
+
+// A server that finds neither state nor result takes it that it has never ordered the package.
+TEST(FirmwareObject, AnOrderWhosePackageHasNotComeIsALostConnectionBehindARestart) {
+    with_scripted_downloads([] {
+        constexpr int kNever = -1;
+        for (const auto& [ended, status] : {std::pair{kNever, "0 4"},
+                                            {int{M2MB_FOTA_BROKEN_OFF}, "0 4"},
+                                            {int{M2MB_FOTA_BAD_ADDRESS}, "0 0"},
+                                            {int{M2MB_FOTA_CLIENT_FAILED}, "0 0"}}) {
+            SCOPED_TRACE(ended);
+            std::optional<Updater> agent(std::in_place);
+            EXPECT_EQ("204", agent->write("/5/0/1", "http://host/u"));
+            if (ended != kNever) end_download(ended);
+            agent.emplace();
+            EXPECT_EQ(status, agent->status());
+            agent.reset();
+            EXPECT_EQ(status, Updater().status()) << "the server may ask much later";
+            if (ended == kNever) end_download(M2MB_FOTA_DOWNLOADED);
+        }
+        for (const bool is_restarted : {false, true}) {
+            Updater().download(kPackage);
+            std::optional<Updater> agent(std::in_place);
+            EXPECT_EQ("2 0", agent->status());
+            EXPECT_EQ("204", agent->write("/5/0/1", "http://host/u"));
+            if (is_restarted) agent.emplace();
+            EXPECT_EQ("204", agent->write("/5/0/1", "")) << "cancelled";
+            end_download(M2MB_FOTA_BROKEN_OFF);
+            EXPECT_EQ("0 0", agent->status());
+            agent.reset();
+            EXPECT_EQ("0 0", Updater().status());
+        }
+        Updater().download(kPackage);
+        {
+            const Updater agent;
+            brant_lwm2m_utils_fota_deinit();  // out of service
+            EXPECT_EQ("204", agent.write("/5/0/1", "http://host/u"));
+        }
+        EXPECT_EQ("0 4", Updater().status()) << "the package before is not what it has ordered";
     });
 }
 
