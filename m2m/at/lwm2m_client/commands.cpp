@@ -44,6 +44,7 @@ int init(const char* name, const Parameters&) { return ok_unless(register_applic
 int init_with_map(const char* name, const Parameters& given) {
     if (given.count != 1) return kBadCount;
     if (to_number(given[0]) != 1u) return kBadParameter;
+    unload_id_map();  // of a host that has restarted
     if (const int error = lwm2m_id_map_load()) return error;
     const int error = register_application();
     if (error != 0) unload_id_map();

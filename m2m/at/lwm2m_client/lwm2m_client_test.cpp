@@ -337,6 +337,7 @@ TEST(HostCommands, TheHostUsesItsOwnIds) {
         EXPECT_EQ(content(lwm2m_at::kIdMapFile), "30000-3303:1-5700,2-0x1645\n30000-3304\n");
         begin(host, server, "INIT=1", "30000");
         EXPECT_TRUE(server.last.payload.ends_with("</3303/0>"));
+        host.does({"INIT=1"});  // it has restarted
         EXPECT_EQ(host.ask("CREATEOBJ=3303,1"), "ERROR");
         EXPECT_EQ(host.gets(server, "post /3303/0 11542 0xe1164507").second,
                   R"(+M2MREQ:3,"/30000/0"+M2MREQ:"/30000/0/2",5,"0x07")");
