@@ -107,14 +107,23 @@ void dhcps_lease_mark(std::uint32_t address, bool is_in_use) {
     }
 }
 
+bool is_leased(std::uint32_t address) {
+    return std::ranges::find(g.leases, address, &Lease::address) != g.leases.end();
+}
+
+// Whoever renews a lease uses its address, also when the module has restarted and forgotten it.
+void recall_lease(const Client& client, std::uint32_t address) {
+    const bool is_in_pool = address >= g.first && address <= g.last;
+    if (!dhcps_lease_for_mac(client) && is_in_pool && !is_leased(address)) {
+        dhcps_lease_add(client, address);
+    }
+}
+
 // The search does not begin again at the pool's start.
 std::optional<std::uint32_t> dhcps_next_free() {
     for (std::uint64_t address = std::uint64_t{g.first} + *g.next_offset; address <= g.last;
          ++address) {
-        const auto holds = [=](const Lease& one) {
-            return one.is_in_use && one.address == address;
-        };
-        if (std::ranges::any_of(g.leases, holds)) continue;
+        if (is_leased(address)) continue;
         g.next_offset = address - g.first;
         return address;
     }
@@ -242,7 +251,10 @@ void dhcps_handle_request(const Request& request) {
         dhcps_lease_mark(address, true);
         is_granted = true;
     };
-    if (request.own_address != 0) claim(request.own_address);
+    if (request.own_address != 0) {
+        recall_lease(request.client, request.own_address);
+        claim(request.own_address);
+    }
 
     std::span<const std::uint8_t> name;
     for_each_option(request, [&](std::uint8_t option, auto data) {

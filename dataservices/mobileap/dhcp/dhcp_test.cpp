@@ -133,6 +133,18 @@ TEST(Dhcp, ServesNewClientsInPlaceOfThoseWhoseLeasesHaveRunOut) {
     });
 }
 
+// Others on a bridge of the host's don't notice that the module restarts.
+TEST(Dhcp, LetsClientsKeepTheirAddressesWhenItHasForgottenThem) {
+    with_server([](Client& client) {
+        EXPECT_EQ(client.verdict(2, kList, on_cable(21)), kAck);
+        EXPECT_EQ(client.verdict(3, kList, on_cable(21)), kNak);
+        EXPECT_EQ(client.verdict(3, kList, on_cable(61)), kNak);
+        EXPECT_EQ(client.offer_to(3), 20);
+        EXPECT_EQ(client.verdict(1, kList, on_cable(20)), kNak);
+        EXPECT_EQ(client.offer_to(1), 22);
+    });
+}
+
 TEST(Dhcp, TakesTheOptionsInAnyOrder) {
     with_server([](Client& client) {
         client.offer_to(1);
