@@ -21,7 +21,7 @@ constexpr std::size_t kLeastReplyRoom = 304;
 constexpr std::size_t kMessageSize = 1500;
 
 enum Operation : std::uint8_t { kBootRequest = 1, kBootReply = 2 };
-enum Type : std::uint8_t { kDiscover = 1, kOffer, kRequest, kAck = 5, kNak, kRelease };
+enum Type : std::uint8_t { kDiscover = 1, kOffer, kRequest, kDecline, kAck, kNak, kRelease };
 enum Option : std::uint8_t {
     kPad = 0,
     kNetmask = 1,
@@ -105,6 +105,13 @@ void dhcps_lease_mark(std::uint32_t address, bool is_in_use) {
     for (Lease& lease : g.leases) {
         if (lease.address == address) lease.is_in_use = is_in_use;
     }
+}
+
+// The client has seen that somebody else uses its address. Others get that only when all places are
+// taken.
+void dhcps_lease_decline(const Client& client) {
+    Lease* lease = std::ranges::find(g.leases, client, &Lease::client);
+    if (lease != g.leases.end()) *lease = {lease->address, {}, true, 0};
 }
 
 bool is_leased(std::uint32_t address) {
@@ -288,6 +295,7 @@ void dhcps_input(std::span<const std::uint8_t> message, int interface_index) {
     const std::uint8_t type = type_of(request);
     if (type == kDiscover) dhcps_handle_discover(request);
     if (type == kRequest) dhcps_handle_request(request);
+    if (type == kDecline) dhcps_lease_decline(request.client);
     if (type == kRelease) dhcps_lease_mark(request.own_address, false);
 }
 

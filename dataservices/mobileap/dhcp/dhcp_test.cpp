@@ -10,7 +10,7 @@ namespace {
 
 using namespace testing_net;
 
-constexpr std::uint8_t kDiscover = 1, kRequest = 3, kRelease = 7, kAck = 5, kNak = 6;
+constexpr std::uint8_t kDiscover = 1, kRequest = 3, kDecline = 4, kAck = 5, kNak = 6, kRelease = 7;
 const Bytes kList = {55, 1, 3};
 
 constexpr ip_addr on_cable(std::uint8_t host) { return net::ipv4(192, 168, 225, host); }
@@ -142,6 +142,17 @@ TEST(Dhcp, LetsClientsKeepTheirAddressesWhenItHasForgottenThem) {
         EXPECT_EQ(client.offer_to(3), 20);
         EXPECT_EQ(client.verdict(1, kList, on_cable(20)), kNak);
         EXPECT_EQ(client.offer_to(1), 22);
+    });
+}
+
+TEST(Dhcp, OffersAnotherAddressInPlaceOfOneThatIsTaken) {
+    with_server([](Client& client) {
+        for (int last = 20; last < 30; ++last) {
+            EXPECT_EQ(client.offer_to(1), last);
+            EXPECT_EQ(client.ask(dhcp_message(kDecline, 1, asking_for(last))), Bytes());
+        }
+        EXPECT_EQ(client.offer_to(2), 20) << "when no place is left";
+        EXPECT_EQ(client.verdict(2, join(asking_for(20), kList)), kAck);
     });
 }
 
