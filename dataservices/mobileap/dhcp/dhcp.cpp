@@ -111,7 +111,7 @@ void dhcps_lease_mark(std::uint32_t address, bool is_in_use) {
 // taken.
 void dhcps_lease_decline(const Client& client) {
     Lease* lease = std::ranges::find(g.leases, client, &Lease::client);
-    if (lease != g.leases.end()) *lease = {lease->address, {}, true, 0};
+    if (lease != g.leases.end()) *lease = {lease->address, {}, true, time_of_request()};
 }
 
 bool is_leased(std::uint32_t address) {
@@ -137,13 +137,16 @@ std::optional<std::uint32_t> dhcps_next_free() {
     return {};
 }
 
-// The one that has not been asked for for longest, if it has run out or a host has left since.
+// The one that has not been asked for for longest, if it has run out, a host has left since, or its
+// client has declined it.
 Lease* find_abandoned() {
     const std::uint64_t lease_ticks = std::uint64_t{g.lease_s} * net::kTicksPerSecond;
     Lease* found = nullptr;
     for (Lease& lease : g.leases) {
         const bool has_run_out = net::long_ticks() >= lease.last_asked + lease_ticks;
-        const bool is_held = lease.last_asked > g.asked_before_leaving && !has_run_out;
+        const bool has_left = lease.last_asked <= g.asked_before_leaving;
+        const bool is_declined = lease.client == Client{};
+        const bool is_held = !has_run_out && !has_left && !is_declined;
         if (lease.address == 0 || is_held) continue;
         if (found == nullptr || lease.last_asked < found->last_asked) found = &lease;
     }

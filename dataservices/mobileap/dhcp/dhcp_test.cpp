@@ -156,6 +156,18 @@ TEST(Dhcp, OffersAnotherAddressInPlaceOfOneThatIsTaken) {
     });
 }
 
+TEST(Dhcp, OffersADeclinedAddressAgainOnlyInItsTurn) {
+    with_server([](Client& client) {
+        EXPECT_EQ(client.offer_to(1), 20);
+        client.ask(dhcp_message(kDecline, 1, asking_for(20)));
+        for (std::uint8_t n = 1; n <= 9; ++n) EXPECT_EQ(client.offer_to(n), 20 + n);
+        dhcps_host_has_left();
+        EXPECT_EQ(client.offer_to(10), 20) << "it may be free again";
+        client.ask(dhcp_message(kDecline, 10, asking_for(20)));
+        EXPECT_EQ(client.offer_to(10), 21);
+    });
+}
+
 TEST(Dhcp, TakesTheOptionsInAnyOrder) {
     with_server([](Client& client) {
         client.offer_to(1);
