@@ -3,7 +3,6 @@
 
 #include <cstdio>
 
-#include "core/securemsm/random/random.h"
 #include "dataservices/iot_app/lwm2m/engine/files.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
@@ -15,10 +14,7 @@ using namespace lwm2m_client;
 namespace {
 
 constexpr std::size_t kQuerySize = 200;
-// Between two tries.
-constexpr std::uint32_t kFirstPauseSeconds = 1800, kLongestPauseSeconds = 86400;
 
-// The next cycle may be a day away, and the server only busy with a whole fleet.
 void fail(lwm2m_context* context, lwm2m_server* server) {
     fail_server(server, STATE_BS_FAILED);
     // It has held off before the data call ended. The next one may not last for another time. Where
@@ -29,14 +25,7 @@ void fail(lwm2m_context* context, lwm2m_server* server) {
         server->status = is_vain ? STATE_BS_FAILED : STATE_BS_HOLD_OFF;
         if (is_vain) server->next_cycle_time = UINT32_MAX;
     }
-    if (server->status == STATE_BS_FAILED) {
-        server->update_pause_s =
-            std::clamp(server->update_pause_s * 2, kFirstPauseSeconds, kLongestPauseSeconds);
-        const std::uint32_t pause_s =
-            secure_random_range(server->update_pause_s, server->update_pause_s / 2 * 3);
-        server->next_cycle_time =
-            std::min(server->next_cycle_time, later(lwm2m_gettime(), pause_s));
-    }
+    if (server->status == STATE_BS_FAILED) schedule_next_bootstrap(*server);
     vote(context, server);
 }
 

@@ -21,8 +21,6 @@ namespace {
 
 constexpr std::size_t kQuerySize = 200, kUpdateQuerySize = 30;
 constexpr std::uint8_t kParameterChanges = kLifetimeChanged | kBindingChanged;
-// Between the repetitions of an update that nobody answers.
-constexpr std::uint32_t kLongestPauseSeconds = 3600;
 
 // ---- Queries
 
@@ -146,14 +144,6 @@ bool send(lwm2m_context* context, lwm2m_server* server, Message request,
         prv_closeServerSession(server);
     }
     return is_sent;
-}
-
-// What the lost update has told is still to be told. The pauses grow, also over restarts.
-void repeat_update_later(lwm2m_server* server) {
-    server->changes |= kUpdateNeeded | std::exchange(server->changes_on_the_way, 0);
-    server->update_pause_s = std::min(next_pause(server->update_pause_s), kLongestPauseSeconds);
-    server->update_due = later(lwm2m_gettime(), server->update_pause_s);
-    persist_status(server);
 }
 
 // ---- Replies

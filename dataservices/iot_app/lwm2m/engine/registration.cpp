@@ -285,13 +285,6 @@ class Turn {
     std::uint32_t* const timeout_s_;
 };
 
-// The bootstrap costs the other servers their registrations, and this one may only have been away.
-// Without the setting a module that sleeps would forget the first try.
-bool has_another_try(const lwm2m_context& context, const lwm2m_server& failed) {
-    return cfg_info.per_regstatus_feat && lwm2m_server_count(&context) > 1 &&
-           failed.next_cycle_time != 0;
-}
-
 // Applications bring their objects one by one, also when the module wakes. One update tells of all.
 void ask_server(lwm2m_server& server, std::uint8_t changes) {
     constexpr std::uint32_t kPauseSeconds = 2;

@@ -1,10 +1,9 @@
-// The lists of server records, their sessions and their waits.
+// The lists of server records, and their sessions.
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 
 #include <optional>
 #include <utility>
 
-#include "core/securemsm/random/random.h"
 #include "dataservices/iot_app/lwm2m/engine/engine.h"
 #include "dataservices/iot_app/lwm2m/engine/ext_objects.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
@@ -21,8 +20,6 @@ namespace {
 
 // Of a `ServerKey`, above the short server id. One of them is set, so that its word is never null.
 constexpr std::uintptr_t kManagementKey = 0x10000, kBootstrapKey = 0x20000;
-
-constexpr std::uint32_t kHour = 3600;
 
 // Out of the list; null when none is left.
 lwm2m_server* take_tagged(lwm2m_server** link) {
@@ -44,35 +41,6 @@ void delete_object_instance(lwm2m_context* context, std::uint16_t object_id,
         observe_delete(context, &path);
     }
     LWM2M_LOG(HIGH, "REMOVED object\t%d instance %d", object_id, instance_id);
-}
-
-// By how much the pauses grow.
-std::uint32_t growth() {
-    const bool is_set = cfg_info.reg_retry_maxtimeout != 0 && cfg_info.reg_retry_exponent != 0;
-    return is_set ? cfg_info.reg_retry_exponent : 2;
-}
-
-// None when the next cycle is to bring the next attempt, or a bootstrap.
-std::optional<std::uint32_t> next_retry(lwm2m_server& server, lwm2m_server_status waiting) {
-    const std::uint32_t last_s = server.retry_timeout;
-    if (cfg_info.reg_retry_maxtimeout != 0) {
-        if (last_s >= cfg_info.reg_retry_maxtimeout) return {};
-        if (last_s != 0)
-            return std::min<std::uint64_t>(std::uint64_t{last_s} * growth(), UINT32_MAX);
-        return cfg_info.reg_retry_timeout != 0 ? cfg_info.reg_retry_timeout : next_pause(0);
-    }
-    if (waiting != STATE_REG_RETRYING) return {};
-    const std::uint32_t next_s = next_pause(last_s), longest_s = longest_pause();
-    if (server.bootstrap_if_registration_fails && next_s >= std::min(longest_s, kHour)) {
-        if (longest_s <= kHour) return {};
-        // The bootstrap is a long cycle away, and the server may be back before.
-        const std::uint32_t now = lwm2m_gettime();
-        if (server.next_cycle_time == 0) server.next_cycle_time = later(now, longest_s);
-        if (later(now, next_s) >= server.next_cycle_time) return {};
-    }
-    if (next_s < longest_s) return next_s;
-    // A fleet would come back together after each pause that a short cycle cuts.
-    return secure_random_range(longest_s - longest_s / 2, longest_s);
 }
 
 constexpr std::uint16_t kOtherServers = 0;  // the id of their entry
@@ -260,83 +228,6 @@ void doubt_registration(lwm2m_server& server) {
     if (is_again || !is_registered(server)) return;
     server.doubt_time = now;
     want_update(server, kUpdateNeeded);
-}
-
-std::uint32_t due_time(const lwm2m_server& server) {
-    constexpr std::uint32_t kLeastLeadSeconds = 5;
-    switch (server.status) {
-        case STATE_DEREGISTERED:  // by its own wish, for a time
-            return later(server.retry_start, disable_seconds(server));
-        case STATE_REGISTERED: {
-            const std::uint32_t end = registration_end(server);
-            if (server.update_due > lwm2m_gettime()) return std::min(server.update_due, end);
-            // One that has failed in the last tenth is followed by a new registration.
-            if (server.update_sent) return end;
-            return end - std::min(end, std::max(server.lifetime / 10, kLeastLeadSeconds));
-        }
-        case STATE_REG_FAILED:
-        case STATE_BS_FAILED:  // only a module that sleeps between has reason to wait for a cycle
-            if (context() == nullptr || may_sleep(*context())) return server.next_cycle_time;
-            return std::min(server.next_cycle_time, later(server.retry_start, kHour));
-        case STATE_BS_HOLD_OFF:
-            return server.next_cycle_time;
-        default:
-            return later(server.retry_start, server.retry_timeout);
-    }
-}
-
-std::uint32_t longest_pause() {
-    const std::uint32_t cycle_s = cfg_info.wait_time_to_trigger_next_reg_cycle;
-    return may_sleep(*context()) ? cycle_s : std::min(cycle_s, kHour);
-}
-
-std::uint32_t next_pause(std::uint32_t last_s) {
-    constexpr std::uint32_t kShortestSeconds = 30;
-    const std::uint64_t next_s = 2ull * last_s;
-    if (next_s < kShortestSeconds)
-        return secure_random_range(kShortestSeconds, 2 * kShortestSeconds - 1);
-    return std::min<std::uint64_t>(next_s, UINT32_MAX);
-}
-
-bool schedule_retry(lwm2m_server* server, lwm2m_server_status waiting) {
-    const std::optional<std::uint32_t> pause_s = next_retry(*server, waiting);
-    if (!pause_s) return false;
-    server->status = waiting;
-    server->retry_start = lwm2m_gettime();
-    server->retry_timeout = *pause_s;
-    raise(LWM2M_STEP_IND);  // which lowers its time-out to the end of this wait
-    return true;
-}
-
-void retry_at_once(lwm2m_server& server) {
-    const std::uint32_t now = lwm2m_gettime();
-    const bool has_failed = server.status == STATE_BS_FAILED;
-    const bool is_waiting =
-        has_failed || server.status == STATE_REG_RETRYING || server.status == STATE_BS_REG_RETRING;
-    if (!is_waiting || due_time(server) <= now) return;
-    if (has_failed) {
-        server.update_pause_s /= 2;
-        server.next_cycle_time = now;
-    } else {
-        server.retry_timeout /= growth();
-        server.retry_start = now - std::min(now, server.retry_timeout);
-    }
-}
-
-void fail_server(lwm2m_server* server, lwm2m_server_status failed) {
-    server->retry_timeout = server->retry_start = 0;
-    // Without a data call the server has not failed. It is asked again over the next one.
-    if (!has_address(context(), server)) return void(server->status = STATE_DEREGISTERED);
-    server->status = failed;
-    const std::uint32_t now = lwm2m_gettime();
-    // A fleet that was refused together comes back apart.
-    server->retry_start = now - std::min(now, secure_random_range(0, kHour / 2));
-    const bool is_second = server->next_cycle_time != 0 && failed == STATE_REG_FAILED;
-    if (is_second && now < server->next_cycle_time) return;  // it was asked before its time
-    // Without another cycle the bootstrap comes at once.
-    server->next_cycle_time = is_second && server->bootstrap_if_registration_fails
-                                  ? 0
-                                  : later(now, cfg_info.wait_time_to_trigger_next_reg_cycle);
 }
 
 }  // namespace lwm2m_client

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "dataservices/iot_app/lwm2m/engine/context.h"
+#include "dataservices/iot_app/lwm2m/engine/retries.h"
 
 // ---- The lists
 
@@ -85,14 +86,6 @@ inline std::uint32_t disable_seconds(const lwm2m_server& server) {
     return server.disable_timeout != 0 ? server.disable_timeout : kUsualSeconds;
 }
 
-// A lost update is repeated before its time. Where that is in vain, the pause begins anew, but does
-// not grow.
-inline void repeat_update_at_once(lwm2m_server& server) {
-    if (server.update_due > lwm2m_gettime()) server.update_pause_s /= 2;
-    server.update_due = 0;
-}
-// The same for a registration or a bootstrap in vain.
-void retry_at_once(lwm2m_server& server);
 // An update is wanted, and at once: the next step sends it.
 inline void want_update(lwm2m_server& server, std::uint8_t changes) {
     server.changes |= changes;
@@ -139,20 +132,6 @@ inline void lower(std::uint32_t* timeout_s, std::uint32_t seconds) {
 inline std::uint32_t registration_end(const lwm2m_server& server) {
     return later(server.registration_time, server.lifetime);
 }
-// When the server's next request is due, as long as nothing else happens. For every status in which
-// only time has to pass: the steps wait for it, and power saving may sleep until then.
-std::uint32_t due_time(const lwm2m_server& server);
-
-// Twice the last one, which may be 0. The first is drawn from half a minute to a minute, so that a
-// fleet which has lost its server together does not come back together.
-std::uint32_t next_pause(std::uint32_t last_s);
-// Without a schedule. Only a module that sleeps between has reason to wait for a cycle, which may
-// be a day.
-std::uint32_t longest_pause();
-// Begins the next wait of the schedule. False when the schedule has ended.
-[[nodiscard]] bool schedule_retry(lwm2m_server* server, lwm2m_server_status waiting);
-// The next cycle begins after the configured time; without a data call, as soon as there is one.
-void fail_server(lwm2m_server* server, lwm2m_server_status failed);
 
 // ---- Requests
 

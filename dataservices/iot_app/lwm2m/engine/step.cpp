@@ -263,14 +263,8 @@ void store_bootstrap_wait(std::uint32_t until) {
     if (!file.write(bytes)) LWM2M_LOG(ERROR, "failed to store persistent value of bs status file");
 }
 
-// The factory reset leads to the bootstrap server, but not before the failed server's next cycle,
-// or for an hour where the module stays awake: until then nobody is tried.
 Next bootstrap_again(const lwm2m_context& context, std::uint32_t now) {
-    std::uint32_t wait_s = longest_pause();
-    for (const lwm2m_server& server : each(context.servers)) {
-        if (server.status == STATE_REG_FAILED && server.bootstrap_if_registration_fails)
-            lower(&wait_s, server.next_cycle_time - std::min(now, server.next_cycle_time));
-    }
+    const std::uint32_t wait_s = pause_before_bootstrap(context, now);
     raise(LWM2M_FACTORY_RESET_IND);
     LWM2M_LOG(HIGH, "Rebootstrapping after %u sec", wait_s);
     lwm2m_notify_state(LWM2M_EVENT_REGISTRATION_FAILED);
