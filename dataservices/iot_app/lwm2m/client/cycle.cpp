@@ -185,7 +185,7 @@ void owe_updates(lwm2m_context* context) {
     for (lwm2m_server& server : each(context->servers)) {
         if (!is_registered(server)) continue;
         server.status = STATE_REGISTERED;  // also in the middle of an update
-        server.update_pause_s = std::max(server.update_pause_s, 1u);
+        server.changes |= kUpdateNeeded;
         persist_status(&server);
     }
     forget_next_turn();

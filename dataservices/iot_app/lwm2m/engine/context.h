@@ -150,7 +150,7 @@ struct lwm2m_server {
     std::uint8_t changes;             // `lwm2m_client::Change`
     std::uint8_t changes_on_the_way;  // those that the pending message tells
     std::uint32_t update_due;         // when a lost update is repeated; 0: none is put off
-    std::uint32_t update_pause_s;     // before that; 0: none is lost. Also of a bootstrap
+    std::uint32_t update_pause_s;     // before that; 0: none is lost
     std::uint32_t objects_due;        // until then applications may bring more of them
     bool updated_for_notifications;   // they are held until it has answered an update
     bool is_astray;                   // it has to hear an update before any notification
@@ -166,6 +166,7 @@ struct lwm2m_server {
 
     // The bootstrap.
     bool is_bootstrapped;
+    std::uint32_t bootstrap_pause_s;     // after one that has failed
     std::uint32_t acknowledgement_time;  // when its server was last heard
 };
 

@@ -427,7 +427,7 @@ void note_silence(lwm2m_server& server) {
 bool knows_address(coap_session_id session) {
     const lwm2m_server* const server = utils_serverBySession(context(), session);
     // A busy server has answered the last update, and learned no new port from it.
-    return server == nullptr || (!server->is_astray && server->update_pause_s == 0);
+    return server == nullptr || (!server->is_astray && !owes_update(*server));
 }
 
 void repeat_unconfirmed(lwm2m_context* context, const lwm2m_server& server) {

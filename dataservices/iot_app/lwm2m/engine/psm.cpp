@@ -181,7 +181,7 @@ std::uint32_t turn_of(const lwm2m_context& context) {
     const lwm2m_server* const server = context.bootstrap_servers;
     const std::uint32_t start = context.psm->start;
     const bool has_failed = server != nullptr && server->status == STATE_BS_FAILED;
-    return has_failed ? std::min(start, server->update_pause_s) : start;
+    return has_failed ? std::min(start, server->bootstrap_pause_s) : start;
 }
 
 // The module wakes early by the time that the client takes to start.

@@ -125,9 +125,9 @@ std::uint32_t pause_before_bootstrap(const lwm2m_context& context, std::uint32_t
 
 // The next cycle may be a day away, and the server only busy with a whole fleet.
 void schedule_next_bootstrap(lwm2m_server& server) {
-    server.update_pause_s = std::clamp(server.update_pause_s * 2, kHour / 2, kDay);
+    server.bootstrap_pause_s = std::clamp(server.bootstrap_pause_s * 2, kHour / 2, kDay);
     const std::uint32_t pause_s =
-        secure_random_range(server.update_pause_s, server.update_pause_s / 2 * 3);
+        secure_random_range(server.bootstrap_pause_s, server.bootstrap_pause_s / 2 * 3);
     lower(&server.next_cycle_time, later(lwm2m_gettime(), pause_s));
 }
 
@@ -150,7 +150,7 @@ void retry_at_once(lwm2m_server& server) {
         has_failed || server.status == STATE_REG_RETRYING || server.status == STATE_BS_REG_RETRING;
     if (!is_waiting || due_time(server) <= now) return;
     if (has_failed) {
-        server.update_pause_s /= 2;
+        server.bootstrap_pause_s /= 2;
         server.next_cycle_time = now;
     } else {
         server.retry_timeout /= growth();

@@ -86,6 +86,8 @@ inline std::uint32_t disable_seconds(const lwm2m_server& server) {
     return server.disable_timeout != 0 ? server.disable_timeout : kUsualSeconds;
 }
 
+// The last update was in vain, or a restart owes one.
+inline bool owes_update(const lwm2m_server& server) { return server.update_pause_s != 0; }
 // An update is wanted, and at once: the next step sends it.
 inline void want_update(lwm2m_server& server, std::uint8_t changes) {
     server.changes |= changes;

@@ -48,7 +48,7 @@ constexpr Words kFailedBootstrapWords{nullptr,
                                       nullptr,
                                       &lwm2m_server::next_cycle_time,
                                       nullptr,
-                                      &lwm2m_server::update_pause_s,
+                                      &lwm2m_server::bootstrap_pause_s,
                                       &lwm2m_server::ipv6_failed};
 constexpr Meaning kMeanings[] = {
     {kRegisteredCode, STATE_REGISTERED, kRegisteredWords},
@@ -157,7 +157,7 @@ void forget_times_ahead(lwm2m_server& server) {
 // once, unless the module has started for somebody else.
 void owe_update(lwm2m_server& server) {
     if (!lwm2m_client_data.has_slept) server.changes |= kUpdateNeeded;
-    if (server.update_pause_s == 0) return;
+    if (!owes_update(server)) return;
     server.changes |= kUpdateNeeded | kUpdateWithObjects | kLifetimeChanged | kBindingChanged;
     server.update_due = lwm2m_client_data.next_turn;
 }

@@ -218,7 +218,7 @@ int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoi
         doubt_registration(*server);
     if (data.msg_type == LWM2M_APP_NOTIFICATION && has_to_hear_update(*server)) {
         // While the client waits for a network, or roams, it sends none.
-        if (server->update_pause_s == 0 && lwm2m_client_data.without_network_since == 0)
+        if (!owes_update(*server) && lwm2m_client_data.without_network_since == 0)
             return kIsConnecting;
         return REFUSE(LWM2M_FAILED, "Server[0x%x] has not answered its last update\n", short_id);
     }
