@@ -216,7 +216,7 @@ void live(lwm2m_context* context) {
         if (run.resets_to_factory) delete_secrets(context);
         return release(context);
     }
-    note_connection();
+    note_activity();
     take_unread_sms(context);
     while (!run.exits) take_turn(context);
     lwm2m_psm_cancel_vote(context);

@@ -107,7 +107,7 @@ void lwm2m_main_loop(lwm2m_context* context, std::uint32_t timeout_s) {
     }
     if ((bits & NAS_IN_ROAMING_IND) == 0) return at_home(context, bits);
     raise(bits & kHomeBits);
-    if (cfg_info.roaming_feat) sit_out_roaming(context);
+    if (cfg_info.roaming_feat) sit_out_roaming();
 }
 
 void lwm2m_client::begin_factory_reset() {

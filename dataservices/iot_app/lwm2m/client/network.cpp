@@ -96,7 +96,7 @@ void await_home_network() {
     lwm2m_client_data.is_roaming = false;
 }
 
-void sit_out_roaming(lwm2m_context* context) {
+void sit_out_roaming() {
     lwm2m_client_data.is_roaming = true;
     const WithoutNetwork waiting;
     while ((await_bits(kFailedBits | NAS_OUT_OF_ROAMING_IND) & NAS_OUT_OF_ROAMING_IND) == 0) {
@@ -107,8 +107,8 @@ void sit_out_roaming(lwm2m_context* context) {
     }
     LWM2M_LOG(HIGH, "NAS_OUT_OF_ROAMING_IND signal \n");
     lwm2m_client_data.is_roaming = false;
-    note_activity();
-    if (cfg_info.enable_psm) LWM2M_LOG(HIGH, "PSM result  %d", vote_for_all(context));
+    const int result = note_message();
+    if (cfg_info.enable_psm) LWM2M_LOG(HIGH, "PSM result  %d", result);
 }
 
 }  // namespace lwm2m_client

@@ -4,7 +4,7 @@
 #include "dataservices/iot_app/coap/coap.h"
 #include "dataservices/iot_app/lwm2m/client/receive.h"
 #include "dataservices/iot_app/lwm2m/engine/bootstrap.h"
-#include "dataservices/iot_app/lwm2m/engine/psm.h"
+#include "dataservices/iot_app/lwm2m/engine/observe.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "platform/bytes/bytes.h"
 
@@ -251,8 +251,7 @@ bool lwm2m_client::serve_packet(lwm2m_context* context, coap_session_id session,
     const Exchange exchange{context, session, message, *response};
     if (message.has(coap::kBlock1)) confirm_block(exchange);
     const bool is_answered = complete(message, *response, route(exchange));
-    note_activity();
-    vote_for_all(context);
+    note_message();
     if (is_answered) send(session, *response);
     return is_answered;
 }

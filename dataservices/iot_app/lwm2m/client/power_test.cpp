@@ -202,14 +202,14 @@ TEST(PowerSaving, EachWatcherHasItsWindow) {
             watcher.has_changed = one.has_changed;
             EXPECT_FALSE(window_of(context(), key)->is_valid) << "the server has just spoken";
             lwm2m_client_data.last_message -= 60;
-            note_connection();  // a handshake tells nothing: what it was made for is still due
+            note_activity();  // a handshake tells nothing: what it was made for is still due
             const lwm2m_psm_window window = *window_of(context(), key);
             const std::string span =
                 std::to_string(window.start) + "-" + std::to_string(window.end);
             EXPECT_EQ(window.is_valid ? span + (window.needs_modem ? " modem" : "") : "none",
                       one.window);
             watcher.is_active = false;
-            note_activity();
+            note_message();
         }
     });
 }

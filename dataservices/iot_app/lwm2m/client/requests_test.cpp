@@ -332,7 +332,7 @@ TEST(Requests, ThatCameWhileTheClientSleptAreServedWhenTheyAreRepeated) {
             {
                 const lwm2m_client::EngineLock lock;
                 lwm2m_client_data.is_asleep = false;
-                lwm2m_client::note_activity();
+                lwm2m_client::note_message();
             }
             EXPECT_EQ(server.repeat(), "2.04");
         },

@@ -44,7 +44,7 @@ bool end_accounts(const lwm2m_context* context);  // false, and no end: a key ca
 void listen_to_device(std::uint8_t id);
 // What has been told since the last call goes to the objects.
 void take_device_news(lwm2m_context* context);
-void await_home_network();                     // at the start, if the module roams
-void sit_out_roaming(lwm2m_context* context);  // after `NAS_IN_ROAMING_IND`
+void await_home_network();  // at the start, if the module roams
+void sit_out_roaming();     // after `NAS_IN_ROAMING_IND`
 
 }  // namespace lwm2m_client

@@ -4,7 +4,7 @@
 #include <utility>
 
 #include "dataservices/iot_app/lwm2m/client/run.h"
-#include "dataservices/iot_app/lwm2m/engine/psm.h"
+#include "dataservices/iot_app/lwm2m/engine/reading.h"
 #include "dataservices/iot_app/pcx/clients.h"
 
 IOTAPP_LOG_SOURCE("lwm2mclient");
@@ -200,9 +200,9 @@ bool carry_out(lwm2m_context* context, const SmsCommand& command) {
     const bool is_trigger = path.object_id == kServerObject && path.resource_id == kUpdateTrigger;
     if (is_trigger && !trigger_update(context, server, command)) return false;
 
-    note_activity();
     lwm2m_client_data.is_asleep = false;
-    if (cfg_info.enable_psm) LWM2M_LOG(HIGH, "PSM result  %d", vote_for_all(context));
+    const int result = note_message();
+    if (cfg_info.enable_psm) LWM2M_LOG(HIGH, "PSM result  %d", result);
     return true;
 }
 

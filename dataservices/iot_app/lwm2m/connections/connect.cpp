@@ -217,7 +217,7 @@ class Connecting {
         } else {
             status = create_secure(request, security);
         }
-        note_connection();
+        note_activity();
         return status == coap::kOk;
     }
 
@@ -343,7 +343,7 @@ bool resume(Find find) {
         const EngineUnlock unlocked;
         result = coap_shake_hands(session);
     }
-    note_connection();  // what it was made for is still due
+    note_activity();  // what it was made for is still due
     server = find();
     if (result != coap::kOk && server != nullptr) change_family(*server);
     if (result != coap::kOk || server == nullptr || server->session != 0)

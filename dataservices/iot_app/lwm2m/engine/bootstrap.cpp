@@ -26,7 +26,6 @@ void fail(lwm2m_context* context, lwm2m_server* server) {
         if (is_vain) server->next_cycle_time = UINT32_MAX;
     }
     if (server->status == STATE_BS_FAILED) schedule_next_bootstrap(*server);
-    vote(context, server);
 }
 
 void retry(lwm2m_context* context, lwm2m_server* server) {
@@ -40,7 +39,6 @@ void retry(lwm2m_context* context, lwm2m_server* server) {
         fail(context, server);
     }
     persist_status(server);
-    vote(context, server);
 }
 
 void judge_reply(lwm2m_context* context, lwm2m_server* server, const coap_message* answer) {
@@ -88,7 +86,7 @@ Message make_request(const lwm2m_server* server, const char* query) {
 
 void send(lwm2m_context* context, lwm2m_server* server, Message request) {
     const ServerKey key(context, server);
-    note_activity();
+    note_message();
     lwm2m_client_data.is_asleep = false;
     LWM2M_LOG(HIGH, " Sending Bootstrap request");
     server->retry_start = lwm2m_gettime();  // first: the reply may set it too
@@ -102,7 +100,6 @@ void send(lwm2m_context* context, lwm2m_server* server, Message request) {
     }
     LWM2M_LOG(HIGH, " Sending Bootstrap request  got success");
     persist_status(server);
-    vote(context, server);
 }
 
 // The record may be gone afterwards.
@@ -153,7 +150,6 @@ void hold_off(const Turn& turn) {
     turn.server->next_cycle_time = later(turn.now, seconds);
     turn.server->status = STATE_BS_HOLD_OFF;
     lower(turn.timeout_s, seconds);
-    vote(turn.context, turn.server);
 }
 
 void while_holding_off(const Turn& turn) {
@@ -184,7 +180,6 @@ void while_pending(const Turn& turn) {
 void while_failed(const Turn& turn) {
     lwm2m_server* const server = turn.server;
     prv_closeServerSession(server);
-    vote(turn.context, server);
     if (server->next_cycle_time == 0 || !turn.has_come(due_time(*server))) return;
     // The server has changed its own account, maybe in vain: a restart takes the factory's.
     if (file_exists(kUnfinishedFile)) return raise(LWM2M_RESTART_IND);
@@ -194,7 +189,6 @@ void while_failed(const Turn& turn) {
 }
 
 void while_retrying(const Turn& turn) {
-    vote(turn.context, turn.server);
     if (!turn.has_come(due_time(*turn.server))) return;
     LWM2M_LOG(HIGH, " STATE_BS_REG_RETRING :: prv_requestBootstrap  ");
     prv_requestBootstrap(turn.context, turn.server);

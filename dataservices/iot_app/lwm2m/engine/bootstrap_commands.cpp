@@ -250,7 +250,6 @@ std::uint8_t bootstrap_handleCommand(lwm2m_context* context, lwm2m_uri* path, lw
         server->status = STATE_BS_PENDING;
         set_state(context, STATE_BOOTSTRAPPING);
     }
-    vote(context, server);
     return result;
 }
 
@@ -299,7 +298,6 @@ std::uint8_t bootstrap_handleFinish(lwm2m_context* context, coap_session_id sess
     if (aims.has_server) efs_unlink(kUnfinishedFile);
     server->status = STATE_BS_FINISHED;
     acknowledge(server);
-    vote(context, server);
     for (lwm2m_server& other : each(context->servers)) {
         if (!cfg_info.per_regstatus_feat) break;
         other.is_bootstrapped = get_serverobj_isbootstrapped(security, other.security_instance_id);

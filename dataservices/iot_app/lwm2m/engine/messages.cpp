@@ -134,15 +134,11 @@ constexpr char kNoMessage[] = "CoAP message initialization failed";
 bool send(lwm2m_context* context, lwm2m_server* server, Message request,
           lwm2m_server_status pending, coap_transaction_callback on_reply) {
     const ServerKey key(context, server);
-    note_activity();
+    note_message();
     const bool is_sent = send_request(context, server, std::move(request), pending, on_reply);
     server = key.find(context);
     if (server == nullptr) return is_sent;
-    if (is_sent) {
-        vote(context, server);
-    } else {
-        prv_closeServerSession(server);
-    }
+    if (!is_sent) prv_closeServerSession(server);
     return is_sent;
 }
 
@@ -223,7 +219,7 @@ void judge_registration(const Reply& reply) {
         LWM2M_LOG(ERROR, " Registration Reply:  recevied invalid packet");
         return fail(server);
     }
-    if (is_unheard(reply)) return outlast_silence(context(), server);
+    if (is_unheard(reply)) return outlast_silence(server);
     switch (reply.answer()->code) {
         case coap::kCreated:
             return accept(server, *reply.answer());
@@ -246,8 +242,7 @@ void on_registration_reply(coap_session_id session, coap_transaction_info* info,
     const bool is_registered = answer != nullptr && server->status == STATE_REGISTERED;
     storeRegisteredExtObj(server, is_registered);
     if (is_registered) extObjRegUpdateCheck(server);
-    note_activity();
-    vote(context(), server);
+    note_message();
     if (is_registered) lwm2m_notify_state(LWM2M_EVENT_AWAKE);
 }
 
@@ -308,8 +303,7 @@ void on_update_reply(coap_session_id session, coap_transaction_info* info, coap_
         fail_update(reply);
     }
     persist_status(server);
-    note_activity();
-    vote(context(), server);
+    note_message();
     call(hooks.on_update_answered);
 }
 
@@ -322,8 +316,7 @@ void on_deregistration_reply(coap_session_id session, coap_transaction_info* inf
         server->status = STATE_DEREGISTERED;
         LWM2M_LOG(HIGH, "Deregistration successful for server id: %d", server->id);
     }
-    note_activity();
-    vote(context(), server);
+    note_message();
 }
 
 // ---- Updates
@@ -355,11 +348,11 @@ Message plain_update(lwm2m_context* context, lwm2m_server* server, bool with_obj
 
 }  // namespace
 
-void outlast_silence(lwm2m_context* context, lwm2m_server* server) {
+void outlast_silence(lwm2m_server* server) {
     const bool has_registered = may_know_client(*server);
     prv_closeServerSession(server);  // as after an update
     const bool is_over = server->lifetime != 0 && lwm2m_gettime() >= registration_end(*server);
-    if (!has_registered || is_over) return retry_registration(context, server);
+    if (!has_registered || is_over) return retry_registration(server);
     server->status = STATE_REGISTERED;
     server->trigger_registration = false;
     repeat_update_later(server);
@@ -381,7 +374,7 @@ std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server) {
         return coap::kUnavailable;
     }
     if (!server->is_connected()) {
-        outlast_silence(context, server);
+        outlast_silence(server);
         return coap::kUnavailable;
     }
 
@@ -439,14 +432,13 @@ void send_deregistration(lwm2m_context* context, lwm2m_server* server) {
     if (!request) return;
 
     const ServerKey key(context, server);
-    note_activity();
+    note_message();
     if (!send_request(context, server, std::move(request), STATE_DEREG_PENDING,
                       on_deregistration_reply)) {
         LWM2M_LOG(ERROR, "Sending the de-registration failed");
     }
     server = key.find(context);
     if (server == nullptr) return;
-    vote(context, server);
     LWM2M_LOG(HIGH, "Deregistration for server id: %d", server->id);
 }
 

@@ -17,6 +17,6 @@ void send_deregistration(lwm2m_context* context, lwm2m_server* server);
 
 // Without an answer, or a connection. A server that has registered the client hears an update
 // later; when its lifetime is over, the next registration follows by the configured schedule.
-void outlast_silence(lwm2m_context* context, lwm2m_server* server);
+void outlast_silence(lwm2m_server* server);
 
 }  // namespace lwm2m_client

@@ -52,9 +52,8 @@ class Outbox {
             const heap::Ptr<Entry> entry(std::exchange(first_, first_->next));
             is_sent |= send_response(context_, entry->session, Message(entry->message));
         }
-        if (is_sent) note_activity();
+        is_sent ? note_message() : vote_for_all(context_);
         LWM2M_LOG(HIGH, "Last active time - %u", lwm2m_client_data.last_activity);
-        vote_for_all(context_);
     }
 
   private:
@@ -195,10 +194,11 @@ class Look {
 
     // False when the path cannot be read for anybody.
     bool take(Outbox& outbox, std::uint32_t* timeout_s) {
+        watcher_.is_unreadable = false;
         // Nobody knows how long ago the server was told: the value is due, if it is by time.
         if (watcher_.last_time > now_) watcher_.last_time = now_ - std::min(now_, periods_.most());
         const bool is_resource = reading_.path.has(LWM2M_URI_RESOURCE);
-        if (is_resource && !fetch()) return is_refused_;
+        if (is_resource && !fetch()) return watcher_.is_unreadable;
         follow_departure(watcher_);
         compare();
         LWM2M_LOG(HIGH, "Max period is %d", periods_.most());
@@ -207,12 +207,11 @@ class Look {
             LWM2M_LOG(HIGH, "The last notification is still on its way");
         } else if (is_due_by_change() || is_due_by_time()) {
             watcher_.pmin_wait_count = 0;  // there is something to tell
-            if (!is_resource && !fetch()) return is_refused_;
+            if (!is_resource && !fetch()) return watcher_.is_unreadable;
             if (reading_.serialize(watcher_.format) == coap::kContent) notify(outbox);
         } else {
             count_periods();
         }
-        vote_for_watcher(context_, reading_.path, watcher_);
 
         // Behind the minimum period, the value is looked at as often as the client steps at all.
         LWM2M_LOG(HIGH, "Min period is %d", periods_.pmin);
@@ -227,8 +226,7 @@ class Look {
 
     bool fetch() {
         const std::uint8_t result = reading_.fetch(context_, &server_);
-        is_refused_ = result == coap::kUnauthorized;
-        if (is_refused_) stop_voting(context_, reading_.path, watcher_);
+        watcher_.is_unreadable = result == coap::kUnauthorized;
         return result == coap::kContent;
     }
 
@@ -330,7 +328,6 @@ class Look {
         }
         LWM2M_LOG(HIGH, "Sending Reg update");
         registration_update(context_, server_.id, false);
-        vote(context_, &server_);
     }
 
     lwm2m_context* const context_;
@@ -342,7 +339,6 @@ class Look {
     const std::uint32_t now_;
     std::optional<Movement> movement_;
     bool is_in_doubt_ = false;  // it is not known which number the server has
-    bool is_refused_ = false;   // this server may not read the path
 };
 
 // False when nobody can be told of the path now.
@@ -401,8 +397,7 @@ void observe_step(lwm2m_context* context, std::uint32_t now, std::uint32_t* time
     if (!lwm2m_client_data.is_asleep) release_held(context, outbox);
     for (lwm2m_observed& observed : each(context->observed)) {
         if (look_at(context, observed, now, outbox, timeout_s)) continue;
-        for (const lwm2m_watcher& watcher : each(observed.watchers))
-            stop_voting(context, observed.path, watcher);
+        for (lwm2m_watcher& watcher : each(observed.watchers)) watcher.is_unreadable = true;
     }
     // First: after a power cut no Observe number may come a second time.
     persist_observations(context);
@@ -416,6 +411,7 @@ void note_notification(lwm2m_watcher& watcher, const Reading& reading, coap_mess
     note_departure(watcher, message);
     remember(watcher, reading);
     watcher.sent_value = watcher.last_value;
+    watcher.is_unreadable = false;  // as it was while a position was awaited
 }
 
 void note_silence(lwm2m_server& server) {
@@ -467,8 +463,7 @@ bool send_response(lwm2m_context* context, coap_session_id session, Message resp
     lwm2m_server* const server = utils_serverBySession(context, session);
     if (server == nullptr) return false;
     // Another handshake at once would only take as long.
-    result == coap::kResumptionFailed ? outlast_silence(context, server)
-                                      : prv_closeServerSession(server);
+    result == coap::kResumptionFailed ? outlast_silence(server) : prv_closeServerSession(server);
     return false;
 }
 

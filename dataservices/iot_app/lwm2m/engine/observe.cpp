@@ -110,7 +110,6 @@ std::uint8_t begin_observation(lwm2m_context* context, const lwm2m_uri& path, lw
     raise(LWM2M_DISABLE_IND);
     watcher->format = request.accept_count != 0 ? utils_acceptContentType(request.accept[0])
                                                 : +LWM2M_CONTENT_TEXT;
-    vote_for_watcher(context, path, *watcher);
     if (watcher->format == LWM2M_CONTENT_UNSUPPORTED) return coap::kNotAcceptable;
     watcher->is_compared = number.has_value();
     if (number) watcher->last_value = watcher->sent_value = *number;
@@ -133,7 +132,7 @@ void end_first_observation(lwm2m_context* context, std::uint16_t message_id,
             drop_held(context, &watcher);
             if (path == nullptr && is_registered(*watcher.server))
                 want_update(*watcher.server, kUpdateNeeded);  // it may have forgotten the client
-            return vote_for_watcher(context, observed.path, watcher);
+            return;
         }
     }
 }
@@ -226,7 +225,6 @@ std::uint8_t observe_setParameters(lwm2m_context* context, const lwm2m_uri* path
 
     const bool touches_periods = ((attributes->set | attributes->clear) & kPeriods) != 0;
     if (path->object_id == kLocationObject && touches_periods) raise(LOCATION_PMIN_UPDATED);
-    vote_for_watcher(context, *path, *watcher);
     persist_observations(context);
     return coap::kChanged;
 }

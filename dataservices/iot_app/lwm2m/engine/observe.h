@@ -18,6 +18,7 @@ struct lwm2m_watcher {
     lwm2m_watcher* next;
     bool is_active;  // a cancel leaves the watcher and its attributes
     bool has_changed;
+    bool is_unreadable;  // its path cannot be read now, so it does not keep the client awake
     lwm2m_server* server;
     lwm2m_attributes* attributes;  // owned; may be null
     coap::Tag token;

@@ -5,7 +5,7 @@
 
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/lwm2m/engine/files.h"
-#include "dataservices/iot_app/lwm2m/engine/psm.h"
+#include "dataservices/iot_app/lwm2m/engine/observe.h"
 
 IOTAPP_LOG_SOURCE("observe");
 
@@ -125,7 +125,6 @@ bool restore(lwm2m_context* context, lwm2m_server* server, const Record& record)
     watcher->next = before.next;
     watcher->server = server;
     watcher->attributes = attributes.release();
-    vote_for_watcher(context, record.path, *watcher);
     return true;
 }
 

@@ -123,6 +123,16 @@ int follow(lwm2m_context* context, const lwm2m_psm_key& key) {
     return lwm2m_psm_node_update(context, key, is_same ? LWM2M_PSM_REFRESH : LWM2M_PSM_CHANGED);
 }
 
+void follow_all(lwm2m_context* context) {
+    for (lwm2m_server* const list : {context->bootstrap_servers, context->servers}) {
+        for (const lwm2m_server& server : each(list)) vote_for_server(context, server.id);
+    }
+    for (const lwm2m_observed& observed : each(context->observed)) {
+        for (const lwm2m_watcher& watcher : each(observed.watchers))
+            vote_for_watcher(context, observed.path, watcher);
+    }
+}
+
 // ---- The common window
 
 void remove_marked(lwm2m_psm_context& psm) {
@@ -333,6 +343,7 @@ void lwm2m_psm_expiry(lwm2m_context* context, std::uint32_t now, std::uint32_t* 
     note_network(context);
     if (!lwm2m_client_data.has_power_saving) return LWM2M_LOG(HIGH, " PSM is not enabled.");
 
+    follow_all(context);
     const bool computes = is_outdated(context, now, timeout_s);
     if (computes) {
         LWM2M_LOG(HIGH, " Going to PSM compute state.");
@@ -488,11 +499,8 @@ int vote_for_server(lwm2m_context* context, std::uint16_t short_id) {
 void vote_for_watcher(lwm2m_context* context, const lwm2m_uri& path, const lwm2m_watcher& watcher) {
     if (psm_of(context) == nullptr) return;
     const lwm2m_psm_key key{LWM2M_PSM_OBSERVATION, watcher.server->id, path};
-    watcher.is_served() ? follow(context, key) : lwm2m_psm_node_remove(context, key);
-}
-
-void stop_voting(lwm2m_context* context, const lwm2m_uri& path, const lwm2m_watcher& watcher) {
-    lwm2m_psm_node_remove(context, {LWM2M_PSM_OBSERVATION, watcher.server->id, path});
+    const bool counts = watcher.is_served() && !watcher.is_unreadable;
+    counts ? follow(context, key) : lwm2m_psm_node_remove(context, key);
 }
 
 int vote_for_all(lwm2m_context* context) {

@@ -1,6 +1,11 @@
-// The client's vote for power saving. Each server and each observation is a node with a window, in
-// which the client must be awake again; when all have one, the client votes for what the earliest
-// have in common. psm_windows.cpp computes a window, and psm.cpp keeps the nodes and the vote.
+// Who keeps the module awake, and until when: the client's vote for power saving.
+//
+// Each server and each observation is a node with a window, in which the client must be awake
+// again; when all have one, the client votes for what the earliest have in common. One without a
+// window keeps the module awake: as long as messages come and go, and for `ACK_TIMEOUT` after the
+// last, while something waits to be sent, and during a bootstrap. psm_windows.cpp computes a
+// window, and psm.cpp keeps the nodes and the vote. Each step brings all nodes up to date, and each
+// message withdraws the vote.
 //
 // While the client waits for a network that it may use, nothing of that can be done. It then stays
 // awake for `ACK_TIMEOUT`, but a minute at least, and two after a rest in vain. Then it votes for a
@@ -112,11 +117,10 @@ std::uint32_t early_seconds(const lwm2m_context& context, const lwm2m_uri& path,
                             std::uint32_t pmax);
 
 // These bring a node up to date: it is added or removed as needed, and a vote is cancelled only if
-// the window has changed. So they may be called at every step, and with power saving off.
+// the window has changed. They are for what comes, goes or changes between two steps, without a
+// message.
 int vote_for_server(lwm2m_context* context, std::uint16_t short_id);
 void vote_for_watcher(lwm2m_context* context, const lwm2m_uri& path, const lwm2m_watcher& watcher);
-// While its path cannot be read, it does not count.
-void stop_voting(lwm2m_context* context, const lwm2m_uri& path, const lwm2m_watcher& watcher);
 int vote_for_all(lwm2m_context* context);  // after traffic: this one always cancels
 
 }  // namespace lwm2m_client

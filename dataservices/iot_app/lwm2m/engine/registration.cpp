@@ -59,7 +59,7 @@ class Turn {
         if (server_->linking == Linking::kUnderWay) return true;
         if (server_->linking == Linking::kFailed) {
             server_->linking = Linking::kIdle;
-            outlast_silence(context_, server_);
+            outlast_silence(server_);
             return true;
         }
         if (is_profile_due()) {
@@ -164,14 +164,12 @@ class Turn {
     }
 
     void while_disabled() {
-        vote(context_, server_);
         if (!is_due()) return;
         server_->changes &= ~kDisableRequested;
         send_registration(context_, server_);
     }
 
     void while_failed() {
-        vote(context_, server_);
         if (!is_due()) return;
         server_->status = STATE_DEREGISTERED;
         start_one(context_, server_, timeout_s_);
@@ -180,7 +178,6 @@ class Turn {
 
     void while_retrying() {
         LWM2M_LOG(HIGH, "LWM2M_LOG; registration_step() STATE_REG_RETRYING ShortID %d", id_);
-        vote(context_, server_);
         if (!is_due()) return;
         if (!has_address(context_, server_)) return await_call();
         send_registration(context_, server_);
@@ -192,11 +189,9 @@ class Turn {
         server_->status = STATE_REG_CONN_RETRYING;
         server_->retry_start = now_;
         server_->retry_timeout = longest_pause();
-        vote(context_, server_);
     }
 
     void while_without_call() {
-        vote(context_, server_);
         if (has_address(context_, server_)) {
             server_->status = STATE_DEREGISTERED;
             server_->retry_timeout = 0;
@@ -247,7 +242,6 @@ class Turn {
         // A server that cannot be told lets the registration expire.
         if (server_->status == STATE_REGISTERED) server_->status = STATE_DEREGISTERED;
         server_->retry_start = now_;
-        vote(context_, server_);
     }
 
     void keep_alive() {
@@ -257,7 +251,6 @@ class Turn {
         const bool is_age_unknown = lwm2m_gettime() < server_->registration_time;
         if (is_age_unknown)
             server_->registration_time = now_ - std::min(now_, server_->lifetime / 10 * 9);
-        vote(context_, server_);
         if (has_come(registration_end(*server_))) return register_again();
         if (is_due() || is_age_unknown) renew();
     }
@@ -432,7 +425,7 @@ lwm2m_server* lwm2m_client::connect_registered(lwm2m_context* context, lwm2m_ser
     if (!has_address(context, server)) {
         LWM2M_LOG(HIGH, "No IP address for Server id so not connecting %d", id);
         renew_call(*context, *server);
-        if (server->status == STATE_REGISTERED) outlast_silence(context, server);
+        if (server->status == STATE_REGISTERED) outlast_silence(server);
         return server;
     }
     server = open_connection(context, server);
@@ -441,12 +434,11 @@ lwm2m_server* lwm2m_client::connect_registered(lwm2m_context* context, lwm2m_ser
               reinterpret_cast<void*>(server->session));
     const bool has_failed = !server->is_connected() && server->linking != Linking::kUnderWay;
     if (!server->is_connected()) LWM2M_LOG(ERROR, "Connect for %d Server id failed ", id);
-    if (has_failed && server->status == STATE_REGISTERED) outlast_silence(context, server);
+    if (has_failed && server->status == STATE_REGISTERED) outlast_silence(server);
     return server;
 }
 
-void lwm2m_client::retry_registration(lwm2m_context* context, lwm2m_server* server) {
+void lwm2m_client::retry_registration(lwm2m_server* server) {
     if (!schedule_retry(server, STATE_REG_RETRYING)) fail_server(server, STATE_REG_FAILED);
     persist_status(server);
-    vote(context, server);
 }

@@ -40,6 +40,6 @@ namespace lwm2m_client {
 // is gone.
 lwm2m_server* connect_registered(lwm2m_context* context, lwm2m_server* server);
 // The next attempt by the configured schedule; at its end the server has failed.
-void retry_registration(lwm2m_context* context, lwm2m_server* server);
+void retry_registration(lwm2m_server* server);
 
 }  // namespace lwm2m_client

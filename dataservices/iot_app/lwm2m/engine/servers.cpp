@@ -220,6 +220,12 @@ void vote(lwm2m_context* context, const lwm2m_server* server) {
     LWM2M_LOG(HIGH, "PSM result  %d", result);
 }
 
+int note_message() {
+    note_activity();
+    lwm2m_client_data.last_message = lwm2m_client_data.last_activity;
+    return vote_for_all(context());
+}
+
 void doubt_registration(lwm2m_server& server) {
     constexpr std::uint32_t kPauseSeconds = 600;
     const std::uint32_t now = lwm2m_gettime();

@@ -113,11 +113,9 @@ bool has_address(lwm2m_context* context, lwm2m_server* server);  // its data cal
 void persist_status(lwm2m_server* server);  // what outlasts a restart, or the module's sleep
 // The server's window for power saving may have changed.
 void vote(lwm2m_context* context, const lwm2m_server* server);
-inline void note_connection() { lwm2m_client_data.last_activity = lwm2m_gettime(); }
-inline void note_activity() {
-    note_connection();
-    lwm2m_client_data.last_message = lwm2m_client_data.last_activity;
-}
+inline void note_activity() { lwm2m_client_data.last_activity = lwm2m_gettime(); }
+// The same for a message, which also withdraws the vote for power saving: `vote_for_all`'s answer.
+int note_message();
 
 // For a log line that shows an address as a number.
 inline unsigned word(const void* address) { return reinterpret_cast<std::uintptr_t>(address); }

@@ -145,7 +145,6 @@ void check_bootstrap(lwm2m_context* context) {
             g.is_bootstrap_complete = false;
             return LWM2M_LOG(HIGH, "LWm2M_LOG: [BOOT STRAP] Bootstrap procedure required ");
         }
-        vote(context, &server);
         LWM2M_LOG(HIGH, "Bootstrap procedure already completed  ");
     }
 }
@@ -203,7 +202,6 @@ Next when_initial(lwm2m_context* context, std::uint32_t now, std::uint32_t* time
     }
     if (now >= context->bootstrap_wait_until) return turn_to_bootstrap(context, false);
     lower(timeout_s, context->bootstrap_wait_until - now);
-    vote(context, context->bootstrap_servers);
     return kDone;
 }
 
@@ -234,7 +232,6 @@ Next when_bootstrapping(lwm2m_context* context, std::uint32_t now, std::uint32_t
         if (!server.is_connected()) continue;
         LWM2M_LOG(HIGH, "Closing BS session  ");
         prv_closeServerSession(&server);
-        vote(context, &server);
     }
     lwm2m_notify_state(LWM2M_EVENT_BOOTSTRAP_COMPLETED);
     return kAgain;

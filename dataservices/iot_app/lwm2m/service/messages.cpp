@@ -261,9 +261,8 @@ coap::Result transmit(Outgoing& out, lwm2m_app_data& data) {
 int conclude(lwm2m_handle handle, const Outgoing& out, coap::Result result) {
     const Locks locks;
     if (result == coap::kOk) {
-        note_activity();
+        note_message();
         if (!out.sent_id) note_unanswered(out.session);
-        if (cfg_info.enable_psm && context() != nullptr) vote_for_all(context());
         SERVICE_LOG(HIGH, "Last active time - %u\n", lwm2m_client_data.last_activity);
         return LWM2M_OK;
     }
