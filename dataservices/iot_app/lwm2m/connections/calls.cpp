@@ -445,9 +445,11 @@ bool Leg::leaves_profile() const {
     if (!reason || !(reason->is_apn_refused() || (!is_dual() && reason->is_never_offered())))
         return false;
     LWM2M_LOG(ERROR, "The network refuses the APN of SSID[%d] (%d)\n", entry_.id, reason->code);
-    const bool is_first = !std::exchange(server->has_left_profile, true);
-    server->profile_due = later(lwm2m_gettime(), is_first ? kFirstPauseSeconds : kPauseSeconds);
-    server->needs_ip = entry_.apn_link == kFactoryApnLink;
+    const std::uint32_t pause_s =
+        server->refused_apn.is_repeated ? kPauseSeconds : kFirstPauseSeconds;
+    server->refused_apn = {.due = later(lwm2m_gettime(), pause_s),
+                           .is_repeated = true,
+                           .needs_ip = entry_.apn_link == kFactoryApnLink};
     server->changes |= kApnChanged | kUpdateNeeded;  // which shows whether it is reached
     raise(LWM2M_STEP_IND);
     return true;

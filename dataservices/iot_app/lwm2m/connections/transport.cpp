@@ -79,7 +79,7 @@ std::int32_t link_of(const server_instance& instance) {
 
 bool uses_profile(const server_instance& instance, const lwm2m_server& server) {
     return instance.apn_link != kNoLink && server.version != kVersion10 &&
-           lwm2m_gettime() >= server.profile_due;
+           lwm2m_gettime() >= server.refused_apn.due;
 }
 
 // ---- Entries
@@ -155,7 +155,7 @@ bool fill_from_factory(apn_cfg& entry, const lwm2m_context* context,
     entry.transport_family = entry.ip_family;
     if (server.version > kVersion10) {
         entry.non_ip_allowed = carrier.non_ip_allowed;
-        const bool needs_ip = server.profile_due != 0 && server.needs_ip;
+        const bool needs_ip = server.refused_apn.has_stand_in() && server.refused_apn.needs_ip;
         if (is_nb_iot() && !needs_ip) choose_transport(entry, instance);
     }
     return copy_retries(entry, carrier.retry_list, carrier.retry_count);
@@ -288,7 +288,7 @@ apn_cfg* make_entries(lwm2m_context* context, OnlyServer only, Inheritance& inhe
                 ? fill_from_profile(*entry, context, instance, made)
                 : fill_from_factory(*entry, context, instance, *server)) {
             // In a refused profile's place. The others don't wait for it.
-            if (server->profile_due != 0) entry->apn_class = kSecondaryApnClass;
+            if (server->refused_apn.has_stand_in()) entry->apn_class = kSecondaryApnClass;
             made = lwm2m_idlist_add(made, entry.release());
         }
     }
@@ -489,7 +489,7 @@ bool transport_detect_profile_change(std::uint16_t short_id) {
         return concluded(
             false, "LwM2Mv1.0 client doesn't have any APN profile associated - no profile change");
     }
-    if (server->profile_due != 0)
+    if (server->refused_apn.has_stand_in())
         return concluded(false,
                          "The factory's APN stands in for a refused one - no profile change");
     lwm2m_object* const instances = find_object(kServerObject);

@@ -99,6 +99,15 @@ enum Change : std::uint8_t {
 // served.
 enum class Linking : std::uint8_t { kIdle, kUnderWay, kDone, kFailed };
 
+// The network refuses the server's APN, and the factory's stands in for it.
+struct RefusedApn {
+    bool has_stand_in() const { return due != 0; }
+
+    std::uint32_t due;  // when the server's own is tried again
+    bool is_repeated;   // refused before, since the server was last heard: the longer pause
+    bool needs_ip;      // the refused one was the factory's, without IP
+};
+
 struct ActiveApn {
     char name[kLongestApn + 1];
     std::uint8_t uses;  // 0: the slot is free
@@ -131,9 +140,7 @@ struct lwm2m_server {
     std::uint16_t ip_family;               // `lwm2m_client::Family`
     std::uint32_t ipv6_failed;             // 1: of a dual call's families, IPv4 comes first now
     bool bootstrap_if_registration_fails;  // as its APN's entry says, from its first address on
-    std::uint32_t profile_due;  // the network has refused the linked APN until then; 0: it has not
-    bool has_left_profile;      // since it was last heard
-    bool needs_ip;              // until `profile_due`: the factory's APN was refused without
+    lwm2m_client::RefusedApn refused_apn;
 
     // The registration.
     lwm2m_server_status status;

@@ -185,8 +185,7 @@ void note_registered(lwm2m_server* server) {
     server->is_astray = server->is_doubted = false;
     server->update_due = server->update_pause_s = server->next_cycle_time = 0;
     server->changes_on_the_way = 0;
-    server->profile_due = 0;  // it is reached without
-    server->has_left_profile = false;
+    server->refused_apn = {};  // it is reached without
 }
 
 void accept(lwm2m_server* server, const coap_message& answer) {

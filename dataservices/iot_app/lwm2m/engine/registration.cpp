@@ -63,7 +63,7 @@ class Turn {
             return true;
         }
         if (is_profile_due()) {
-            server_->profile_due = 0;
+            server_->refused_apn.due = 0;
             server_->changes |= kApnChanged;
         }
         // Whatever the status: without its call the server would never be reached again.
@@ -108,8 +108,8 @@ class Turn {
 
     // The server is silent over the factory's APN: it may be reached by its own alone.
     bool is_profile_due() const {
-        return server_->profile_due != 0 && server_->status != STATE_REG_FAILED &&
-               has_come(server_->profile_due);
+        return server_->refused_apn.has_stand_in() && server_->status != STATE_REG_FAILED &&
+               has_come(server_->refused_apn.due);
     }
 
     void mirror(bool is_registered) const {
