@@ -67,5 +67,7 @@ void end_call(iot_dss_call*& call);  // stops, releases and forgets it; null is 
 void free_apn(apn_cfg* entry);       // an active one that is in no list, with its calls
 void free_active_apns(lwm2m_context* context);
 void rename_apn(lwm2m_context* context, apn_cfg& entry, const char* name);  // in the table too
+// A connection does not outlive its call, even if the next call has the same address.
+void forget_address(lwm2m_context* context, const Leg& leg);
 
 }  // namespace lwm2m_client

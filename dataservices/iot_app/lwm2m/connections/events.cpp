@@ -1,15 +1,12 @@
 // What the main loop does about data calls that have failed, have come up, or are to change.
 //
 // The entries' states count beside the bits: a wait for something else may have taken a bit.
-#include <cstdio>
 #include <utility>
 
 #include "dataservices/iot_app/lwm2m/connections/calls.h"
 #include "dataservices/iot_app/lwm2m/engine/management.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
-#include "dataservices/iot_app/lwm2m/objects/connectivity.h"
-#include "dataservices/iot_app/pcx/clients.h"
 
 IOTAPP_LOG_SOURCE("lwm2mclient");
 
@@ -20,7 +17,6 @@ namespace {
 constexpr std::uint32_t kConnectedBits = LWM2M_PRI_V4_CONNECTED | LWM2M_SEC_V4_CONNECTED |
                                          LWM2M_PRI_V6_CONNECTED | LWM2M_SEC_V6_CONNECTED;
 constexpr char kErrorCodePath[] = "/3/0/11", kIpConnectivityFailure[] = "7";
-constexpr std::uint8_t kSixthApnClass = 6, kSeventhApnClass = 7;
 
 // Each text of IPv4 also names the family.
 struct Line {
@@ -133,16 +129,6 @@ bool retry(const Leg& leg, int more_turns) {
     }
 }
 
-// A connection does not outlive its call, even if the next call has the same address.
-void forget_address(lwm2m_context* context, const Leg& leg) {
-    const apn_cfg& entry = leg.entry();
-    lwm2m_server* const server = lwm2m_idlist_find(
-        entry.is_bootstrap ? context->bootstrap_servers : context->servers, entry.id);
-    if (server == nullptr || server->ip_family != leg.family()) return;
-    std::ranges::fill(server->address, 0);
-    if (!leg.is_primary()) prv_closeServerSession(server);  // the next call may never come
-}
-
 // False when the client must end.
 bool handle_loss(lwm2m_context* context, const Leg& leg) {
     if (leg.state() != kCallDisconnected && leg.state() != kCallFailed) return true;
@@ -177,56 +163,6 @@ void send_pending_update(lwm2m_context* context, lwm2m_server* server) {
         still->application_update = false;
 }
 
-// Classes whose name the modem has not taken, a bit for each, and when it is asked again.
-struct {
-    std::uint32_t classes, due;
-} refused;
-
-void write_profile(std::uint8_t apn_class, const char* name) {
-    constexpr std::uint32_t kPauseSeconds = 60;
-    const EngineUnlock unlocked;
-    const int index = wds_get_profile_by_apn(apn_class);
-    if (index >= 0 && wds_set_profile_apn(index, name) == 0) return;
-    LWM2M_LOG(ERROR, "The modem keeps the old APN name of class %d\n", apn_class);
-    refused.classes |= 1u << apn_class;
-    refused.due = later(lwm2m_gettime(), kPauseSeconds);
-}
-
-struct ChangedApn {
-    explicit ChangedApn(std::uint8_t apn_class) {
-        const char* const given = conn_m_changed_apn(apn_class);
-        std::snprintf(name, sizeof name, "%s", given != nullptr ? given : "");
-    }
-    char name[kLongestApn + 1];
-};
-
-void write_refused_profiles() {
-    if (refused.classes == 0 || lwm2m_gettime() < refused.due) return;
-    const std::uint32_t classes = std::exchange(refused.classes, 0);
-    for (const std::uint8_t apn_class : {kSecondaryApnClass, kSixthApnClass, kSeventhApnClass}) {
-        if ((classes >> apn_class & 1) != 0) write_profile(apn_class, ChangedApn(apn_class).name);
-    }
-}
-
-// False when no call can be had.
-bool change_secondary(lwm2m_context* context) {
-    const ChangedApn changed(kSecondaryApnClass);
-    LWM2M_LOG(HIGH, "LWM2M_CONN_MONI_SCND_APN_CHANGE %s\n", changed.name);
-    for (apn_cfg& entry : each(context->apns)) {
-        if (entry.apn_class != kSecondaryApnClass) continue;
-        const Leg leg(&entry, kIpv4);
-        end_call(leg.call());
-        forget_address(context, leg);
-        rename_apn(context, entry, changed.name);
-        write_profile(kSecondaryApnClass, changed.name);
-        if (!leg.register_call()) return LWM2M_LOG(ERROR, "DSS Registration failed\n"), false;
-        iot_dss_start(leg.call());
-        break;
-    }
-    raise(LWM2M_SEC_V4_FAILED);
-    return true;
-}
-
 }  // namespace
 
 bool lwm2m_datacall_event(lwm2m_context* context, std::uint32_t bits) {
@@ -256,14 +192,11 @@ bool lwm2m_datacall_event(lwm2m_context* context, std::uint32_t bits) {
     return true;
 }
 
-void lwm2m_conn_moni_apn_change(lwm2m_context* context, std::uint32_t bits) {
-    write_refused_profiles();
-    if ((bits & LWM2M_CONN_MONI_SCND_APN_CHANGE) != 0 && !change_secondary(context)) return;
-    if ((bits & LWM2M_CONN_MONI_CLASS6_APN_CHANGE) != 0) {
-        const ChangedApn changed(kSixthApnClass);
-        LWM2M_LOG(HIGH, "LWM2M_CONN_MONI_CLASS6_APN_CHANGE %s \n", changed.name);
-        write_profile(kSixthApnClass, changed.name);
-    }
-    if ((bits & LWM2M_CONN_MONI_CLASS7_APN_CHANGE) != 0)
-        write_profile(kSeventhApnClass, ChangedApn(kSeventhApnClass).name);
+void lwm2m_client::forget_address(lwm2m_context* context, const Leg& leg) {
+    const apn_cfg& entry = leg.entry();
+    lwm2m_server* const server = lwm2m_idlist_find(
+        entry.is_bootstrap ? context->bootstrap_servers : context->servers, entry.id);
+    if (server == nullptr || server->ip_family != leg.family()) return;
+    std::ranges::fill(server->address, 0);
+    if (!leg.is_primary()) prv_closeServerSession(server);  // the next call may never come
 }

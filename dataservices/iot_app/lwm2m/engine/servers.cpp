@@ -1,7 +1,6 @@
 // The lists of server records, and their sessions.
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 
-#include <optional>
 #include <utility>
 
 #include "dataservices/iot_app/lwm2m/engine/engine.h"
@@ -25,62 +24,6 @@ constexpr std::uintptr_t kManagementKey = 0x10000, kBootstrapKey = 0x20000;
 lwm2m_server* take_tagged(lwm2m_server** link) {
     while (*link != nullptr && !(*link)->is_tagged) link = &(*link)->next;
     return *link != nullptr ? std::exchange(*link, (*link)->next) : nullptr;
-}
-
-void delete_object_instance(lwm2m_context* context, std::uint16_t object_id,
-                            std::uint16_t instance_id) {
-    const lwm2m_uri path = path_of(object_id, instance_id);
-    if (!is_client_object(object_id)) {
-        lwm2m_info message{};
-        message.msg_type = LWM2M_MSG_DELETE;
-        message.obj_mask = path.flags;
-        message.object_id = object_id;
-        message.instance_id = instance_id;
-        tell_applications(&message);
-    } else if (delete_instance(context, object_id, instance_id) == coap::kDeleted) {
-        observe_delete(context, &path);
-    }
-    LWM2M_LOG(HIGH, "REMOVED object\t%d instance %d", object_id, instance_id);
-}
-
-constexpr std::uint16_t kOtherServers = 0;  // the id of their entry
-
-// The first server with the most rights. Where only the entry for all the others has any, that is
-// any that is left, or that entry's id; none when there are no rights.
-std::optional<std::uint16_t> find_heir(const lwm2m_context& context, const acl_instance& instance,
-                                       std::uint16_t removed_id) {
-    std::optional<std::uint16_t> heir;
-    int most = 0;
-    bool is_open = false;
-    for (const lwm2m_resinst_u16& entry : each(instance.entries)) {
-        const int rights = acc_ctrl_count_rights(entry.value);
-        if (entry.id == kOtherServers) is_open = rights != 0;
-        if (entry.id == kOtherServers || rights <= most) continue;
-        most = rights;
-        heir = entry.id;
-    }
-    if (heir || !is_open) return heir;
-    for (const lwm2m_server& server : each(context.servers)) {
-        if (server.id != removed_id) return server.id;
-    }
-    return kOtherServers;
-}
-
-void remove_from_acl(lwm2m_context* context, lwm2m_object& access, acl_instance& instance,
-                     std::uint16_t short_id) {
-    const bool had_entry = prv_remove_ac_val(&instance, short_id) != 0;
-    if (had_entry) LWM2M_LOG(HIGH, "REMOVED ACL resource instance %d", short_id);
-    const bool was_owner = instance.owner == short_id;
-    if (was_owner) {
-        const auto heir = find_heir(*context, instance, short_id);
-        if (!heir) {
-            const std::uint16_t id = instance.id;
-            delete_object_instance(context, instance.object_id, instance.object_instance_id);
-            return delete_object_instance(context, kAccessControlObject, id);
-        }
-        instance.owner = *heir;
-    }
-    if (had_entry || was_owner) call(access.store, &instance);
 }
 
 }  // namespace
@@ -113,20 +56,6 @@ void prv_deleteServer(lwm2m_server* server, lwm2m_context* context) {
     lwm2m_psm_node_remove(context, {LWM2M_PSM_SERVER, server->id});
     if (context->current_server == server) context->current_server = nullptr;
     free_server(server);
-}
-
-void update_acl_for_removed_server(lwm2m_context* context, std::uint16_t short_id) {
-    lwm2m_object* const access = lwm2m_idlist_find(context->objects, kAccessControlObject);
-    if (access == nullptr) return;
-    // By id, since any of them may be deleted on the way.
-    for (lwm2m_instance* instance = context->acl_instance_head; instance != nullptr;) {
-        const std::uint16_t id = instance->id;
-        remove_from_acl(context, *access, *static_cast<acl_instance*>(instance), short_id);
-        for (instance = access->instances; instance != nullptr && instance->id <= id;) {
-            instance = instance->next;
-        }
-    }
-    refresh_acl_shortcuts(context, access);
 }
 
 void prv_closeServerSession(lwm2m_server* server) {
