@@ -61,14 +61,17 @@ bool wants_data(const Request& request) {
            is_observation(request);
 }
 
-// Requests that the host leaves unanswered must not fill the heap. Observations go last.
+// Requests that the host leaves unanswered must not fill the heap. Observations are never
+// forgotten: their server would not ask again. The client has a limit for them.
 void make_room() {
-    if (lwm2m_idlist_count(requests) < kMostRequests) return;
-    const Request* oldest = requests;
+    int count = 0;
+    const Request* oldest = nullptr;
     for (const Request& request : each(requests)) {
-        if (!is_observation(request) || is_observation(*oldest)) oldest = &request;
+        if (is_observation(request)) continue;
+        oldest = &request;
+        ++count;
     }
-    forget_request(oldest->id);
+    if (count >= kMostRequests) forget_request(oldest->id);
 }
 
 // ---- The draft
@@ -318,7 +321,7 @@ Request* keep_request(const lwm2m_info& message) {
     while (const Request* const other = find_request(id)) {
         has_same_sender(*other, message) ? forget_request(id) : void(++id);
     }
-    make_room();
+    if (message.msg_type != LWM2M_MSG_OBSERVE) make_room();
     auto* const request = static_cast<Request*>(heap::malloc(sizeof(Request)));
     if (request == nullptr) return nullptr;
     // Higher than those before. Servers take one that is 2^23 or more higher for an old one.

@@ -227,6 +227,28 @@ TEST(HostCommands, AnObservationOutlivesAnotherServersRequest) {
     });
 }
 
+TEST(HostCommands, RequestsThatTheHostLeavesUnansweredPushOutOnlyEachOther) {
+    run_host([](Host& host, Manager& server) {
+        begin(host, server);
+        const std::string observation = host.gets(server, "observe /3303/0/1").first;
+        const std::string read = host.gets(server, "get /3303/0/2").first;
+        for (const std::string request : {"observe /3303/0/", "get /3303/0/"}) {
+            for (int i = 10; i < 74; ++i) {
+                const std::string token = request[0] + std::to_string(i);
+                const auto name = [&](coap_message& it) {
+                    coap_set_token(&it, token.data(), token.size());
+                };
+                ASSERT_EQ(server.ask(request + std::to_string(i), name), "ack");
+            }
+        }
+        host.heard();
+        EXPECT_EQ(host.ask("SETMSGDATA=" + read + R"(,"/3303/0/2",6,5)"), "ERROR");
+        host.does({"SETMSGDATA=" + observation + R"(,"/3303/0/1",6,5)",
+                   "SENDMSG=" + observation + ",69"});
+        EXPECT_EQ(acknowledged(server), "2.05 #1 5");
+    });
+}
+
 // The host has brought its object back, and its value was refused for want of a network.
 TEST(HostCommands, AnObservationThatGoesOnLeavesItsValueToTheNextTry) {
     run_host([](Host& host, Manager& server) {

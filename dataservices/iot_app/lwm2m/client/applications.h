@@ -31,6 +31,8 @@ namespace lwm2m_client {
 
 inline constexpr char kApplicationObjectsFile[] = "/datatx/lwm2m/application_obj_pr";
 inline constexpr char kApplicationWatchersFile[] = "/datatx/lwm2m/application_watchers_pr";
+// When older firmware has written it, with the newest 64 observations of maybe more.
+inline constexpr std::uint32_t kCutWatchersSize = 64 * 24;
 
 // An instance's resources in one array. It borrows what they point to.
 class FlatValues {

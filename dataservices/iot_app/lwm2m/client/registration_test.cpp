@@ -512,11 +512,15 @@ TEST(Registration, ARestartTellsALifetimeThatTheServerMayNotHaveHeard) {
 TEST(Registration, OlderFirmwareLeavesOneInWhichNobodyKnowsWhoObservesApplications) {
     run_managed([](Manager& server) {
         constexpr char kObjectOfAnApplication[] = "\x65\x00\x09\xE7\x0C\0\0\x04\0\0\x01";
-        put(lwm2m_client::kRegisteredObjectsFile,
-            {kObjectOfAnApplication, sizeof kObjectOfAnApplication});
-        efs_unlink(lwm2m_client::kApplicationWatchersFile);
-        lwm2m_client::raise(LWM2M_RESTART_IND);
-        EXPECT_EQ(server.next().substr(0, 9), "POST /rd?");
+        // It has kept none of them, or those for which it had room.
+        for (const std::size_t size : {0, 64 * 24}) {
+            put(lwm2m_client::kRegisteredObjectsFile,
+                {kObjectOfAnApplication, sizeof kObjectOfAnApplication});
+            put(lwm2m_client::kApplicationWatchersFile, std::string(size, 0));
+            if (size == 0) efs_unlink(lwm2m_client::kApplicationWatchersFile);
+            lwm2m_client::raise(LWM2M_RESTART_IND);
+            EXPECT_EQ(server.next().substr(0, 9), "POST /rd?") << size;
+        }
         lwm2m_client::raise(LWM2M_RESTART_IND);
         EXPECT_EQ(server.next().substr(0, 11), "POST /rd/5a") << "this one is of this firmware";
 

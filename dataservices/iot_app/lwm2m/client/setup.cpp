@@ -131,10 +131,12 @@ bool read_configuration() {
     return true;
 }
 
-// Older firmware has kept the registrations, but not who observes applications' objects in them.
+// Older firmware has kept the registrations, but not all who observe applications' objects in them.
 // Servers tell that again only behind a new registration.
 void forget_registrations_without_watchers() {
-    if (file_exists(kApplicationWatchersFile)) return;
+    efs_stat_buf watchers;
+    if (efs_stat(kApplicationWatchersFile, &watchers) == 0 && watchers.size != kCutWatchersSize)
+        return;
     if (file_exists(kRegisteredObjectsFile)) efs_unlink(kStatusFile);
     if (!replace_file(kApplicationWatchersFile, {}))
         LWM2M_LOG(ERROR, "The next start may register anew, too\n");

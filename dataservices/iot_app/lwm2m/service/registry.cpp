@@ -96,7 +96,10 @@ int route(const lwm2m_info& message) {
         const lwm2m_handle handle = application.handle;
         if (message.msg_type == LWM2M_MSG_OBSERVE) {
             end_replaced(handle, message);
+            const bool has_room = make_room(handle, message);
             if (find_application(handle) == nullptr) break;  // by its callback
+            if (!has_room)
+                return REFUSE(LWM2M_NO_MEMORY, "Too many observations for handle[0x%x]", handle);
         }
         const int status = deliver(application, message);
         const bool begins = message.msg_type == LWM2M_MSG_OBSERVE && status == 0;
@@ -152,6 +155,9 @@ int tell_event(const lwm2m_info& message) {
         case LWM2M_EVENT_REGISTERED:
             shared().is_device_active = true;
             break;
+        case LWM2M_EVENT_REBOOT:
+            save_watchers();
+            break;
     }
     return broadcast(message);
 }
@@ -185,6 +191,7 @@ void lwm2m_service_connect() {
     hooks.on_step = [] {
         const Locks locks;
         tell_again();
+        save_quiet_watchers();
     };
     hooks.list_application_objects = list_objects;
     hooks.find_application_attributes = lwm2m_findByUri_extobj_attr;

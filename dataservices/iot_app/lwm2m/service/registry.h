@@ -111,6 +111,9 @@ int deliver(lwm2m_app_ctx& application, const lwm2m_info& message);
 
 // ---- The servers that observe applications' objects
 
+// For another observation. False when the application has too many: nobody would tell a server that
+// one of its own has gone, so the new one is refused.
+[[nodiscard]] bool make_room(lwm2m_handle application, const lwm2m_info& request);
 void note_watcher(lwm2m_handle application, const lwm2m_info& request);  // an observe, or its end
 // A server that observes anew with another token has forgotten the earlier one, and many never say
 // so. The application hears of that end first.
@@ -120,8 +123,10 @@ void end_watcher(lwm2m_info& reset);  // which then names the observation that i
 // Tells the application that has created the instance, once the server has heard of that.
 void tell_watchers(lwm2m_handle application, std::uint16_t object_id, std::uint16_t instance_id);
 void tell_due_watchers();
-void tell_again();       // those that had no room
-void forget_watchers();  // but for their file
+void tell_again();           // those that had no room, or no time
+void save_watchers();        // what has changed
+void save_quiet_watchers();  // only when that was a while ago
+void forget_watchers();      // but for their file
 
 // ---- Messages
 

@@ -261,7 +261,7 @@ TEST(Applications, HearWhoObservesAnObjectThatTheyBringBack) {
         EXPECT_EQ(server.next(), "POST /rd/5a");
         ASSERT_EQ(server.ask("observe /3303/0 42"), "ack");
         EXPECT_EQ(to_hex(content(kApplicationWatchersFile)),
-                  "0309e70c00000000000001002a002f333330332f30650000");
+                  "0309e70c00000000000001002a002f333330332f3065000000");
         EXPECT_EQ(one.remove(3303, 0), 0);
         EXPECT_EQ(comes_back(), "m8 2f333330332f306500");
         const auto with_new_token = [](coap_message& it) { coap_set_token(&it, "new", 3); };
@@ -283,6 +283,42 @@ TEST(Applications, HearWhoObservesAnObjectThatTheyBringBack) {
         EXPECT_EQ(news_with_id(), "m9 6e65776500") << "which one has ended";
         EXPECT_EQ(one.remove(3303, 0), 0);
         EXPECT_EQ(comes_back(), " ");
+    });
+}
+
+// A vending machine has a hundred trays with a value or more in each.
+TEST(Applications, AreObservedInHundredsOfValues) {
+    run_served([](Manager& server) {
+        constexpr int kMost = 256;
+        const auto observe = [&](int resource) {
+            const std::string token = std::to_string(resource);
+            return server.ask("observe /3303/1/" + token, [&](coap_message& it) {
+                coap_set_token(&it, token.data(), token.size());
+            });
+        };
+        std::optional<Application> one(std::in_place);
+        create_observed(*one, {&server});
+        EXPECT_EQ(one->create(3303, 1), 0);
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        for (int i = 1; i < kMost; ++i) ASSERT_EQ(observe(i), "ack") << i;
+        EXPECT_EQ(observe(kMost), "5.00") << "a server knows what it does not observe";
+        EXPECT_EQ(observe(1), "ack") << "known";
+        EXPECT_EQ(content(kApplicationWatchersFile), "") << "it is written behind the last one";
+        one->ended = "";
+        EXPECT_EQ(one->remove(3303, 0), 0);
+        EXPECT_EQ(observe(kMost), "ack") << "in place of the one whose instance has gone";
+        EXPECT_EQ(one->ended, "/3303/0");
+
+        one.reset();
+        sleep_s(20);
+        EXPECT_EQ(content(kApplicationWatchersFile).size(), 24u * kMost + 1);
+        lwm2m_client::raise(LWM2M_RESTART_IND);
+        sleep_s(10);
+        Application successor;
+        EXPECT_EQ(successor.create(3303, 1), 0);
+        while (!server.next(10).empty()) continue;
+        const auto hears_all = [&] { return std::ranges::count(successor.heard, 'm') == kMost; };
+        EXPECT_TRUE(within(60, hears_all));
     });
 }
 

@@ -19,7 +19,11 @@ using namespace lwm2m_service;
 
 namespace {
 
-constexpr std::size_t kMostWatchers = 64, kRecordSize = 24, kShortIdSize = 2;
+constexpr std::size_t kRecordSize = 24, kShortIdSize = 2;
+// Of one application; and of all, also of those that have ended.
+constexpr std::size_t kMostOfOne = 256, kMostOfAll = 1024;
+constexpr int kMostAtOnce = 10;  // are told: each callback takes a while, in which nobody is served
+constexpr std::uint32_t kQuietSeconds = 5;
 
 struct Watcher {
     Watcher* next;
@@ -31,7 +35,8 @@ struct Watcher {
     lwm2m_info request;  // without a payload
 };
 Watcher* watchers;  // the newest first
-bool is_loaded;
+bool is_loaded, is_unsaved;
+std::uint32_t last_change;
 
 using Id = std::span<const std::uint8_t>;
 
@@ -78,7 +83,21 @@ bool is_replaced(const Watcher& watcher) {
 // One in another format, or whose end an application had no room to hear of, lasts until the server
 // resets a notification.
 bool is_over(const Watcher& watcher) {
-    return is_replaced(watcher) && find_application(watcher.application) == nullptr;
+    return find_application(watcher.application) == nullptr && is_replaced(watcher);
+}
+
+// Nobody needs it: its server or its instance has gone, or the server has replaced it.
+bool is_idle(const Watcher& watcher) {
+    const lwm2m_info& request = watcher.request;
+    const bool is_of_all = (request.obj_mask & LWM2M_URI_INSTANCE) == 0;
+    bool has_instance = false;
+    for (const lwm2m_app_ctx& application : each(applications)) {
+        has_instance |=
+            is_of_all ? lwm2m_idlist_find(application.objects, request.object_id) != nullptr
+                      : is_listed(application.objects, request.object_id, request.instance_id);
+    }
+    return !has_instance || find_server(server_of(id_of(request))) == nullptr ||
+           is_replaced(watcher);
 }
 
 // It has answered the update that lists the instance. An application that notified a silent server
@@ -126,16 +145,15 @@ lwm2m_info read_record(Id record) {
     return request;
 }
 
-void save() {
+// A server may observe hundreds of values in a row, and the file is written whole: for the first,
+// and behind the last one. Between it is missing, and without it the next start registers anew.
+void note_change() {
     if (!cfg_info.per_regstatus_feat) return;
-    std::uint8_t records[kMostWatchers * kRecordSize];
-    ByteWriter out(records);
-    for (const Watcher& watcher : each(watchers)) {
-        if (!is_replaced(watcher)) write_record(out, watcher.request);
-    }
-    if (replace_observers(kApplicationWatchersFile, out.written())) return;
-    SERVICE_LOG(ERROR, "Failed to persist the observations of application objects");
-    efs_unlink(kApplicationWatchersFile);  // without it the next start registers anew
+    const std::uint32_t now = lwm2m_gettime();
+    const bool is_first = now - std::exchange(last_change, now) > kQuietSeconds;
+    const bool was_saved = !std::exchange(is_unsaved, true);
+    if (is_first) return save_watchers();
+    if (was_saved) efs_unlink(kApplicationWatchersFile);
 }
 
 void load() {
@@ -144,14 +162,43 @@ void load() {
     std::uint8_t record[kRecordSize];
     Watcher** end = &watchers;
     for (std::size_t count = 0;
-         file.is_open() && count < kMostWatchers && file.read(record) == File::Read::kWhole;
-         ++count) {
+         file.is_open() && count < kMostOfAll && file.read(record) == File::Read::kWhole; ++count) {
         if (add(*end, 0, read_record(record)) == nullptr) return;
         end = &(*end)->next;
     }
 }
 
+// Tells its application first. False, and nothing, when that has no room to hear of it.
+bool end(const Watcher& watcher) {
+    lwm2m_info end;
+    std::memset(&end, 0, sizeof end);  // a module sees the gaps too
+    end.msg_type = LWM2M_MSG_CANCEL_OBSERVE;
+    end.msg_id_len = watcher.request.msg_id_len;
+    std::ranges::copy(watcher.request.msg_id, end.msg_id);
+    lwm2m_app_ctx* const application = find_application(watcher.application);
+    if (application != nullptr && deliver(*application, end) == LWM2M_NO_MEMORY) return false;
+    drop([&](const Watcher& it) { return std::ranges::equal(id_of(it.request), id_of(end)); });
+    return true;
+}
+
 }  // namespace
+
+bool lwm2m_service::make_room(lwm2m_handle application, const lwm2m_info& request) {
+    load();
+    if (find(id_of(request)) != nullptr) return true;  // it takes that one's place
+    const auto has_room = [](std::size_t most, auto counts) {
+        std::size_t count = 0;
+        for (const Watcher& it : each(watchers)) count += counts(it);
+        if (count < most) return true;
+        const Watcher* oldest = nullptr;
+        for (const Watcher& it : each(watchers)) {
+            if (counts(it) && is_idle(it)) oldest = &it;
+        }
+        return oldest != nullptr && end(*oldest);
+    };
+    return has_room(kMostOfOne, [=](const Watcher& it) { return it.application == application; }) &&
+           has_room(kMostOfAll, [](const Watcher&) { return true; });
+}
 
 void lwm2m_service::note_watcher(lwm2m_handle application, const lwm2m_info& request) {
     load();
@@ -160,12 +207,8 @@ void lwm2m_service::note_watcher(lwm2m_handle application, const lwm2m_info& req
     bool has_changed = drop(is_over);
     has_changed |=
         drop([=](const Watcher& it) { return std::ranges::equal(id_of(it.request), id); });
-    if (begins) {
-        std::size_t counts[2] = {};
-        drop([&](const Watcher& it) { return ++counts[is_replaced(it)] >= kMostWatchers; });
-        add(watchers, application, request);
-    }
-    if (begins || has_changed) save();
+    if (begins) add(watchers, application, request);
+    if (begins || has_changed) note_change();
 }
 
 void lwm2m_service::end_replaced(lwm2m_handle handle, const lwm2m_info& request) {
@@ -175,20 +218,9 @@ void lwm2m_service::end_replaced(lwm2m_handle handle, const lwm2m_info& request)
                it.request.content_format == request.content_format &&
                !std::ranges::equal(id_of(it.request), id_of(request));
     };
-    lwm2m_info end;
-    std::memset(&end, 0, sizeof end);  // a module sees the gaps too
-    end.msg_type = LWM2M_MSG_CANCEL_OBSERVE;
     for (Watcher* it = watchers; it != nullptr;) {
-        lwm2m_app_ctx* const application = is_ended(*it) ? find_application(handle) : nullptr;
-        end.msg_id_len = it->request.msg_id_len;
-        std::ranges::copy(it->request.msg_id, end.msg_id);
-        if (application == nullptr || deliver(*application, end) == LWM2M_NO_MEMORY) {
-            it = it->next;
-            continue;
-        }
-        drop(
-            [&](const Watcher& old) { return std::ranges::equal(id_of(old.request), id_of(end)); });
-        it = watchers;  // the callback may have changed them
+        const bool has_ended = is_ended(*it) && find_application(handle) != nullptr && end(*it);
+        it = has_ended ? watchers : it->next;  // the callback may have changed them
     }
 }
 
@@ -199,7 +231,7 @@ void lwm2m_service::note_answer(const lwm2m_app_data& answer, std::uint16_t mess
     watcher->notifications[0] = message_id;
     if (answer.code < coap::kBadRequest) return;
     drop([=](const Watcher& it) { return &it == watcher; });
-    save();
+    note_change();
 }
 
 void lwm2m_service::end_watcher(lwm2m_info& reset) {
@@ -214,7 +246,7 @@ void lwm2m_service::end_watcher(lwm2m_info& reset) {
         std::ranges::copy(it.request.msg_id, reset.msg_id);
         return true;
     });
-    if (is_known) save();
+    if (is_known) note_change();
 }
 
 void lwm2m_service::tell_watchers(lwm2m_handle handle, std::uint16_t object_id,
@@ -240,6 +272,7 @@ void lwm2m_service::tell_watchers(lwm2m_handle handle, std::uint16_t object_id,
 }
 
 void lwm2m_service::tell_due_watchers() {
+    int left = kMostAtOnce;
     // A callback may end observations, and applications.
     for (Watcher* it = watchers; it != nullptr;) {
         const lwm2m_server* const server = find_server(server_of(id_of(it->request)));
@@ -249,14 +282,16 @@ void lwm2m_service::tell_due_watchers() {
             continue;
         }
         it->is_due = false;
+        it->is_put_off = left == 0;
         lwm2m_app_ctx* const application = find_application(it->application);
-        if (application == nullptr) continue;
+        if (it->is_put_off || application == nullptr) continue;
         lwm2m_info request = it->request;
         request.event = LWM2M_OBSERVE_GOES_ON;
         const bool has_room = deliver(*application, request) != LWM2M_NO_MEMORY;
         it = find(id_of(request));
         if (it != nullptr) it->is_put_off = !has_room;
         it = watchers;
+        if (has_room && --left == 0) raise(LWM2M_STEP_IND);  // for those that are put off
     }
 }
 
@@ -269,7 +304,29 @@ void lwm2m_service::tell_again() {
     if (has_any) tell_due_watchers();
 }
 
+void lwm2m_service::save_watchers() {
+    if (!std::exchange(is_unsaved, false)) return;
+    std::size_t size = 1;
+    for (const Watcher* it = watchers; it != nullptr; it = it->next) size += kRecordSize;
+    const heap::Ptr<std::uint8_t> bytes(static_cast<std::uint8_t*>(lwm2m_malloc(size)));
+    ByteWriter out(bytes.get(), bytes != nullptr ? size : 0);
+    for (const Watcher& watcher : each(watchers)) {
+        if (!is_replaced(watcher)) write_record(out, watcher.request);
+    }
+    out.u8(0);  // so that its size is never `kCutWatchersSize`
+    if (out.ok() && replace_observers(kApplicationWatchersFile, out.written())) return;
+    SERVICE_LOG(ERROR, "Failed to persist the observations of application objects");
+    efs_unlink(kApplicationWatchersFile);
+}
+
+void lwm2m_service::save_quiet_watchers() {
+    // The client may sleep after `ack_timeout`.
+    const std::uint32_t quiet_s = std::min(kQuietSeconds, cfg_info.ack_timeout);
+    if (lwm2m_gettime() - last_change >= quiet_s) save_watchers();
+}
+
 void lwm2m_service::forget_watchers() {
+    save_watchers();
     drop([](const Watcher&) { return true; });
     is_loaded = false;
 }
