@@ -61,6 +61,29 @@ bool wants_data(const Request& request) {
            is_observation(request);
 }
 
+bool is_create(const Request& request, std::uint16_t object_id) {
+    return request.info.msg_type == LWM2M_MSG_CREATE && request.info.object_id == object_id;
+}
+bool names_instance(const Request& request) {
+    return (request.info.obj_mask & LWM2M_URI_INSTANCE) != 0;
+}
+bool has_made(const Request& create) {
+    return lwm2m_instance_exists(create.info.object_id, create.made);
+}
+
+// The host does not say which instance answers which create. So the one that it answers first gets
+// the oldest that no answer has named.
+void name_instance(Request& create) {
+    Request* oldest = nullptr;
+    for (Request& request : each(requests)) {
+        if (is_create(request, create.info.object_id) && has_made(request)) oldest = &request;
+    }
+    if (oldest == nullptr || names_instance(create)) return;
+    create.info.obj_mask |= LWM2M_URI_INSTANCE;
+    std::swap(oldest->made, create.made);
+    create.info.instance_id = std::exchange(create.made, kNoId);
+}
+
 // Requests that the host leaves unanswered must not fill the heap. Observations are never
 // forgotten: their server would not ask again. The client has a limit for them.
 void make_room() {
@@ -290,13 +313,14 @@ int encode_draft(const Request& request, lwm2m_app_data& data) {
     return refused_if(result);
 }
 
-int send_answer(const char* command, const Request& request, std::uint8_t code,
+int send_answer(const char* command, Request& request, std::uint8_t code,
                 std::optional<std::uint32_t> sequence) {
+    const bool has_created = request.info.msg_type == LWM2M_MSG_CREATE && code == coap::kCreated;
+    if (has_created) name_instance(request);
     lwm2m_app_data data = message_for(request, code);
     const bool goes_on = is_observation(request) && code == coap::kContent;
     if (goes_on) data.msg_type = LWM2M_APP_NOTIFICATION;
-    if (request.info.msg_type == LWM2M_MSG_CREATE && code == coap::kCreated)
-        data.msg_type = LWM2M_APP_CREATED;
+    if (has_created) data.msg_type = LWM2M_APP_CREATED;
     data.observe_number = sequence.value_or(request.notifications);
     if (code == coap::kContent && wants_data(request)) {
         if (const int error = encode_draft(request, data)) return error;
@@ -326,7 +350,7 @@ Request* keep_request(const lwm2m_info& message) {
     if (request == nullptr) return nullptr;
     // Higher than those before. Servers take one that is 2^23 or more higher for an old one.
     const std::uint32_t first = goes_on ? lwm2m_gettime() % (1 << 23) : 1;
-    *request = {requests, id, message, path_of_message(message), first, false};
+    *request = {requests, id, message, path_of_message(message), first, false, kNoId};
     request->info.payload = nullptr;
     request->info.attributes = nullptr;
     return requests = request;
@@ -352,22 +376,21 @@ void forget_requests() {
 }
 
 void note_created(std::uint16_t object_id, std::uint16_t instance_id) {
+    Request* oldest = nullptr;
     for (Request& request : each(requests)) {
-        lwm2m_info& info = request.info;
-        if (info.msg_type != LWM2M_MSG_CREATE || info.object_id != object_id) continue;
-        if ((info.obj_mask & LWM2M_URI_INSTANCE) != 0) continue;
-        info.obj_mask |= LWM2M_URI_INSTANCE;
-        info.instance_id = instance_id;
-        return;
+        if (!is_create(request, object_id)) continue;
+        if (!names_instance(request)) {
+            if (!has_made(request)) oldest = &request;
+        } else if (request.info.instance_id == instance_id) {
+            return;
+        }
     }
+    if (oldest != nullptr) oldest->made = instance_id;
 }
 
 bool awaits_creation(std::uint16_t object_id) {
     const Request* request = requests;
-    while (request != nullptr &&
-           !(request->info.msg_type == LWM2M_MSG_CREATE && request->info.object_id == object_id)) {
-        request = request->next;
-    }
+    while (request != nullptr && !is_create(*request, object_id)) request = request->next;
     return request != nullptr;
 }
 

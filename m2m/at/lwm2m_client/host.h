@@ -57,7 +57,8 @@ struct Request {
     lwm2m_info info;  // without its payload and attributes
     lwm2m_uri path;
     std::uint32_t notifications;
-    bool is_due;  // an observation that the host is to be told of once more
+    bool is_due;         // an observation that the host is to be told of once more
+    std::uint16_t made;  // an instance that the host has made while this create waited; or `kNoId`
 };
 lwm2m_uri path_of_message(const lwm2m_info& message);
 Request* keep_request(const lwm2m_info& message);  // null without memory

@@ -281,6 +281,35 @@ TEST(HostCommands, AValueThatWaitsHoldsNoOtherAnswerUp) {
     });
 }
 
+// The instance 0 has been there before, and one create stays unanswered.
+TEST(HostCommands, EachCreateIsAnsweredWithTheInstanceThatWasMadeForIt) {
+    run_host([](Host& host, Manager& server) {
+        begin(host, server);
+        const auto wants = [&](const char* token) {
+            host.heard();
+            const auto name = [=](coap_message& it) { coap_set_token(&it, token, 1); };
+            EXPECT_EQ(server.ask("post /3303 11542 0xc10107", name), "ack");
+            const std::string line = host.heard();
+            return line.substr(line.find(", ") + 2, line.find(",\"/") - line.find(", ") - 2);
+        };
+        const auto answer = [&](const std::string& id) {
+            host.does({"SENDMSG=" + id + ",65"});
+            std::string told;
+            while (!(told = acknowledged(server)).starts_with("2.01")) continue;
+            return told;
+        };
+        wants("a");
+        const std::string second = wants("b"), third = wants("c");
+        host.does({"CREATEOBJ=3303,1"});
+        EXPECT_EQ(answer(second), "2.01 /3303/1");
+        host.does({"CREATEOBJ=3303,2"});
+        const std::string fourth = wants("d");
+        host.does({"CREATEOBJ=3303,3"});
+        EXPECT_EQ(answer(third), "2.01 /3303/2");
+        EXPECT_EQ(answer(fourth), "2.01 /3303/3");
+    });
+}
+
 // It begins as after the module's start, while the module has gone on.
 TEST(HostCommands, AHostThatHasRestartedHearsWhoObservesItsObject) {
     run_host([](Host& host, Manager& server) {
