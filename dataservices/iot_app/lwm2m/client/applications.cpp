@@ -5,7 +5,6 @@
 
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/lwm2m/client/run.h"
-#include "dataservices/iot_app/lwm2m/engine/observe.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
@@ -185,8 +184,7 @@ int lwm2m_app_delete_instance(std::uint16_t object_id, std::uint16_t instance_id
         return LWM2M_LOG(ERROR, "Function to delete the not registered\n"), LWM2M_FAILED;
     const std::uint8_t result = object->remove(instance_id, object);
     if (result != coap::kDeleted) return result == coap::kNotFound ? LWM2M_UNKNOWN : LWM2M_FAILED;
-    const lwm2m_uri path = path_of(object_id, instance_id);
-    observe_delete(context(), &path);
+    // Its observations stay, for an application that brings it back: no server would ask again.
     registration_update(context(), 0, true);
     return LWM2M_OK;
 }

@@ -62,7 +62,24 @@ TEST(Statistics, AreThoseFromTheStartToTheStop) {
     });
 }
 
-// ---- /11 and /15
+// ---- /9, /11 and /15
+
+// The server does not ask again.
+TEST(Package, StaysObservedWhenItsApplicationHandsItOver) {
+    run_served([](Manager& server) {
+        std::optional<Application> old(std::in_place);
+        EXPECT_EQ(old->create_software(0), 0);
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        EXPECT_EQ(server.ask("observe /9/0/7").substr(0, 7), "2.05 #1");
+        old.reset();
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        const Application successor;
+        EXPECT_EQ(successor.create_software(0), 0);
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        EXPECT_EQ(successor.set(lwm2m_client::path_of(9, 0, 7), LWM2M_TYPE_INTEGER, 3), 0);
+        EXPECT_EQ(server.next(), "2.05 #2 3");
+    });
+}
 
 TEST(Profile, ShowsTheCallThatItStillHas) {
     const std::string rest = R"({"n":"4","v":3},{"n":"24","v":1}]})"
