@@ -32,6 +32,12 @@ bool is_closed(int object) {
     return true;
 }
 
+// Also in a test of the Security object, no key is told: a whole fleet may share it.
+bool is_readable(TarnStaticClient* client, int object, int resource) {
+    if (object != kSecurityObject) return TarnStaticClient_IsReadable(client, object, resource);
+    return resource != security::kSecretKey && resource != security::kSmsSecretKeys;
+}
+
 int index_of(const ResourcePath& path) {
     return path.resource_instance == kNoId ? 0 : path.resource_instance;
 }
@@ -150,7 +156,7 @@ int brant_lwm2m_read(TarnStaticClient* client, const ResourcePath* path, const v
     AGENT_TRACE(DEBUG, "brant_lwm2m_read: /%d/%d/%d/%d", PATH_IDS(*path));
     if (is_closed(object)) return host::kNotReadable;
     *type = TarnStaticClient_GetResourceType(client, object, resource);
-    if (object != kSecurityObject && !TarnStaticClient_IsReadable(client, object, resource)) {
+    if (!is_readable(client, object, resource)) {
         AGENT_TRACE(ERROR, "NotReadable");
         return host::kNotReadable;
     }

@@ -285,6 +285,7 @@ TEST(Host, ReadsWritesAndExecutesWhatIsOpenToIt) {
         EXPECT_EQ(0, brant_lwm2m_write(agent.client, &closed, &lifetime, 4, true, &type));
         brant_lwm2m_appconfig_get_config()->lwm2mw_test_active = 1;
         EXPECT_EQ(0, read({0, 1, 0, 0}));
+        for (const std::uint16_t key : {5, 8}) EXPECT_EQ(1, read({0, 1, key, 0}));
         EXPECT_EQ(0, execute({1, 1, 8, 0}));
     });
 }
