@@ -86,7 +86,7 @@ void destroy(Profile* profile) {
 
 // One in the clear moves into the store when the record is written next.
 void take_stored_secret(Profile& profile) {
-    load_secret(profile.secret_field, profile.secret);
+    load_secret(kApnSecretPrefix, profile.id, profile.secret_field, profile.secret);
     profile.is_secret_stored = profile.secret_field[0] < ' ';
 }
 

@@ -98,10 +98,12 @@ TEST(ApnProfile, ReadsAnOldSecretButNoOtherKeyOfTheStore) {
     run([] {
         Client().create("/11", kNameAndAuthentication);
         std::string record = content(file_of(kApnProfileObject));
-        ASSERT_EQ(SSL_cert_store("101_psk.bin", ssl::kPskTable, "key", 3), 0);
-        put_file(file_of(kApnProfileObject),
-                 std::string(record).replace(335, 12, "\001101_psk.bin"));
-        EXPECT_EQ(Client().get("/11/0/6"), "");
+        for (const std::string name : {"101_psk.bin", "lwm2m_sw_0", "lwm2m_apn_1"}) {
+            ASSERT_EQ(SSL_cert_store(name.c_str(), ssl::kPskTable, "key", 3), 0);
+            put_file(file_of(kApnProfileObject),
+                     std::string(record).replace(335, 12, '\1' + name + '\0', 0, 12));
+            EXPECT_EQ(Client().get("/11/0/6"), "") << name;
+        }
 
         record.replace(3, 716, 716, 'x');
         record[719] = record[721] = 7;

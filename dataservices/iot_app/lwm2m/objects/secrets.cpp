@@ -27,11 +27,6 @@ bool find_path(const char* name, ssl::Path& path) {
     return SSL_cert_get_abs_path(name, ssl::kPskTable, path, sizeof path, false) == ssl::kOk;
 }
 
-// A record must not lead to the other keys of the store.
-bool is_ours(std::string_view name) {
-    return name.starts_with(kApnSecretPrefix) || name.starts_with(kSoftwareSecretPrefix);
-}
-
 void copy_text(std::span<const std::uint8_t> from, std::span<char> to) {
     std::copy_n(from.begin(), std::min(from.size(), to.size() - 1), to.begin());
 }
@@ -56,16 +51,19 @@ bool store_secret(const char* prefix, std::uint16_t instance_id, const char* sec
     return true;
 }
 
-void load_secret(std::span<const std::uint8_t> field, std::span<char> secret) {
+void load_secret(const char* prefix, std::uint16_t instance_id, std::span<const std::uint8_t> field,
+                 std::span<char> secret) {
     std::ranges::fill(secret, '\0');
     if (field[0] >= ' ') return copy_text(field, secret);
     if (field[0] != kInStore) return;
 
     char name[ssl::kLongestName + 1] = "";
     copy_text(field.subspan(1), name);
+    // A forged record must not lead to another's secret.
+    const bool is_own = std::string_view(name) == Name(prefix, instance_id).text;
     ssl::Path path;
     ssl::Loaded item;
-    if (is_ours(name) && find_path(name, path) && item.load(ssl::kPskTable, path) == ssl::kOk) {
+    if (is_own && find_path(name, path) && item.load(ssl::kPskTable, path) == ssl::kOk) {
         copy_text(item.bytes(), secret);
     } else {
         LWM2M_LOG(ERROR, "failed to load the secret %s", name);

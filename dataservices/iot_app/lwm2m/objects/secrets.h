@@ -16,8 +16,9 @@ inline constexpr char kSoftwareSecretPrefix[] = "lwm2m_sw_";
 // field still leads to the older secret.
 [[nodiscard]] bool store_secret(const char* prefix, std::uint16_t instance_id, const char* secret,
                                 std::span<std::uint8_t> field);
-// Terminated; empty when it cannot be had.
-void load_secret(std::span<const std::uint8_t> field, std::span<char> secret);
+// Terminated; empty when it cannot be had, or when the field names another's.
+void load_secret(const char* prefix, std::uint16_t instance_id, std::span<const std::uint8_t> field,
+                 std::span<char> secret);
 void delete_secret(const char* prefix, std::uint16_t instance_id);
 void delete_secrets(const char* prefix);  // of all instances
 
