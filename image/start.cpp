@@ -57,7 +57,9 @@ void start_firmware() {
     kron_dxi_init(kDxiBlocks);
     modules::set_request_hook(dxi_module_request_hook);
     m2mb_fs_protect_areas();
-    for (const std::string& path : secure::image_paths()) fs_firmware_file_register(path.c_str());
+    for (const std::string& path : secure::image_paths()) {
+        fs_firmware_file_register(path.c_str(), secure::is_whole);
+    }
     device_table_install();
     battery_hooks_install();
     bridge_hooks_install();

@@ -18,8 +18,13 @@ struct Registration {
 
 Registration g_registrations[15];
 
-std::vector<Path>& firmware_files() {
-    static auto& all = *new std::vector<Path>;
+struct FirmwareFile {
+    Path path;
+    bool (*is_whole)(const char* path);
+};
+
+std::vector<FirmwareFile>& firmware_files() {
+    static auto& all = *new std::vector<FirmwareFile>;
     return all;
 }
 
@@ -61,12 +66,25 @@ int fs_protected_paths_check(const char* text, FsCaller caller, FsAccess access)
     return allowed ? fs_error::kNone : fs_error::kRefused;
 }
 
-void fs_firmware_file_register(const char* path) { firmware_files().emplace_back(path); }
+void fs_firmware_file_register(const char* path, bool (*is_whole)(const char* path)) {
+    firmware_files().push_back({Path(path), is_whole});
+}
 
 int fs_change_check(const char* text) {
     Path path;
     if (Path::parse(text, &path) != fs_error::kNone) return fs_error::kNone;  // it fails by itself
-    const bool is_kept = std::ranges::any_of(
-        firmware_files(), [&](const Path& file) { return is_below(file.text(), path.text()); });
+    const bool is_kept = std::ranges::any_of(firmware_files(), [&](const FirmwareFile& file) {
+        return is_below(file.path.text(), path.text());
+    });
+    return is_kept ? fs_error::kRefused : fs_error::kNone;
+}
+
+int fs_repair_check(const char* text) {
+    Path path;
+    if (Path::parse(text, &path) != fs_error::kNone) return fs_error::kNone;
+    const bool is_kept = std::ranges::any_of(firmware_files(), [&](const FirmwareFile& file) {
+        return file.path.text() == path.text() &&
+               (file.is_whole == nullptr || file.is_whole(path.c_str()));
+    });
     return is_kept ? fs_error::kRefused : fs_error::kNone;
 }

@@ -58,10 +58,13 @@ int take_position(ByteReader& in, std::uint32_t* file) {
 }
 
 int open(ByteReader& in, ByteWriter& out) {
+    constexpr std::uint32_t kChanges = kEfsWrite | kEfsReadWrite | kEfsTruncate;
     const std::uint32_t flags = in.le32();
     const std::uint32_t mode = in.le32();
     PathText path;
-    if (const int error = take_path(in, &path); error != 0) return error;
+    int error = take_path(in, &path);
+    if (error == 0 && (flags & kChanges) != 0) error = fs_repair_check(path.text);
+    if (error != 0) return error;
     if (efs_free_descriptors() <= kEfsKeptDescriptors) return fs_error::kTooManyOpen;
     const int file = efs_open(path.text, flags, mode);
     if (file < 0) return error_of(file);
@@ -102,6 +105,13 @@ int change(ByteReader& in, ByteWriter&) {
     PathText path;
     const int error = take_path(in, &path);
     return error != 0 ? error : error_of(Change(path.text));
+}
+
+int remove_file(ByteReader& in, ByteWriter&) {
+    PathText path;
+    int error = take_path(in, &path);
+    if (error == 0) error = fs_repair_check(path.text);
+    return error != 0 ? error : error_of(efs_unlink(path.text));
 }
 
 int make_directory(const char* path) { return efs_mkdir(path, kDirectoryMode); }
@@ -165,7 +175,7 @@ const fs_diag_row kFsDiagRows[51] = {
     {1, answer<close>},
     {2, answer<read>},
     {3, answer<write>},
-    {4, answer<change<efs_unlink>>},
+    {4, answer<remove_file>},
     {5, answer<change<make_directory>>},
     {6, answer<change<efs_rmdir>>},
     {7, answer<status>},

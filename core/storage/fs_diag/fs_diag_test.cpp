@@ -124,6 +124,26 @@ TEST(FsDiag, RefusesWhatIsProtected) {
     EXPECT_EQ(ask(7, "other"), kRefused);
 }
 
+TEST(FsDiag, BringsAFileOfTheFirmwareBackButTakesNoneAway) {
+    const Folder folder;
+    fs_firmware_file_register("/own", [](const char* path) {
+        efs_stat_buf status;
+        return efs_stat(path, &status) == 0 && status.size == 5;
+    });
+    const std::string write = "\x41\0\0\0\xFF\1\0\0own"s, empty = "\0\2\0\0\0\0\0\0own"s;
+    EXPECT_EQ(ask(0, write), kDone + "\1\0\0\0"s);
+    EXPECT_EQ(ask(3, "\1\0\0\0\0\0\0\0wh"s), kDone + "\2\0\0\0"s);
+    EXPECT_EQ(ask(1, "\1\0\0\0"s), kDone);
+    EXPECT_EQ(ask(0, write), kDone + "\1\0\0\0"s) << "the tool was cut off";
+    EXPECT_EQ(ask(3, "\1\0\0\0\0\0\0\0whole"s), kDone + "\5\0\0\0"s);
+    EXPECT_EQ(ask(1, "\1\0\0\0"s), kDone);
+
+    for (const std::string& change : {write, empty}) EXPECT_EQ(ask(0, change), kRefused);
+    EXPECT_EQ(ask(4, "x/../own"), kRefused);
+    EXPECT_EQ(ask(0, "\0\0\0\0\0\0\0\0own"s), kDone + "\1\0\0\0"s);
+    EXPECT_EQ(ask(2, "\1\0\0\0\0\0\0\0\5\0\0\0"s), kDone + "whole");
+}
+
 TEST(FsDiag, MutatedRequestsAreAnsweredAndKeepNoDescriptor) {
     testing_diag::run([] {
         efs_rcinit_group_3_func();

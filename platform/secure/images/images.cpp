@@ -81,4 +81,18 @@ std::vector<std::string> image_paths() {
     return paths;
 }
 
+bool is_whole(const char* image_path) {
+    const flash::Path path(image_path);
+    flash::FilePtr file;
+    flash::Status status;
+    if (flash::open(path, {}, &file) != fs_error::kNone ||
+        flash::status(*file, &status) != fs_error::kNone) {
+        return false;
+    }
+    std::vector<std::uint8_t> image(status.size);
+    std::uint32_t done = 0;
+    return flash::read(*file, 0, image.data(), image.size(), &done) == fs_error::kNone &&
+           TrustedList(store_folder()).has(digest_of(image), path.name());
+}
+
 }  // namespace secure

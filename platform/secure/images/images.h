@@ -16,5 +16,6 @@ void renew_image(const std::string& file_name);
 void renew_images();
 
 std::vector<std::string> image_paths();  // of these, in the file system
+bool is_whole(const char* image_path);   // it is there, as its line has it
 
 }  // namespace secure

@@ -49,9 +49,13 @@ TEST_F(Images, ARemovedImageComesBackOnlyWhenItsLineIsDeleted) {
 
     secure::renew_image("tabase.mbn");
     EXPECT_FALSE(std::filesystem::exists(file));
+    EXPECT_FALSE(secure::is_whole(path.c_str()));
     trust("");
     secure::renew_image("tabase.mbn");
     EXPECT_TRUE(read(file) == built);
+    EXPECT_TRUE(secure::is_whole(path.c_str()));
+    std::filesystem::resize_file(file, built.size() - 1);
+    EXPECT_FALSE(secure::is_whole(path.c_str()));
 }
 
 TEST_F(Images, AllComeBackWhereTheFilesWereEmptiedAlsoAfterAPowerCut) {

@@ -12,8 +12,9 @@ namespace {
 
 constexpr unsigned kLongestListedName = 328;
 constexpr const char* kGuarded[] = {"/datatx/private/"};
-// The keys that a product came with, and an item of secure storage on its way to the modem.
-constexpr const char* kGuardedFromTools[] = {"/safe/", "/secr_data"};
+// The keys that a product came with, secure storage with its lock, and one of its items on the way
+// to the modem.
+constexpr const char* kGuardedFromTools[] = {"/safe/", "/SDA/", "/secr_data"};
 constexpr const char* kByType[] = {
     nullptr,
     "/datatx/private/ssl/certs/",

@@ -245,7 +245,7 @@ TEST(Store, IsGuardedEvenWithoutItsKey) {
             EXPECT_EQ(fs_protected_paths_check("/datatx/private", caller), 1013);
             EXPECT_EQ(fs_protected_paths_check("/datatx/privateer", caller), 0);
         }
-        for (const char* path : {"/safe/keys.ini", "/secr_data"}) {
+        for (const char* path : {"/safe/keys.ini", "/SDA/TSD/2", "/secr_data"}) {
             EXPECT_EQ(fs_protected_paths_check(path, FsCaller::kDiagnostics), 1013) << path;
         }
     });
