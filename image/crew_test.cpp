@@ -1,5 +1,6 @@
 // Four ordinary applications live side by side, and are stopped and started at random. Each does in
-// its time what it does alone.
+// its time what it does alone, and answers its command, also when it has had to replace the task
+// that serves it.
 //
 // LONG_RUN=1 makes it a whole day; without it, it is half an hour.
 #include <random>
@@ -31,6 +32,7 @@ class Crew {
                 sleep_ms(pause * 60'000);
                 minute += pause;
                 change(random_() % kApplications);
+                crash(random_() % kApplications);
                 for (int i = 0; i < kApplications; ++i) expect_its_rounds(i);
             }
         });
@@ -50,6 +52,12 @@ class Crew {
         // It takes the first name that is free.
         while (std::ranges::count(numbers_, ++number) > 1) continue;
         sleep_ms(1000);
+    }
+
+    void crash(int application) {
+        if (const int number = numbers_[application]; number != 0) {
+            ask(*host_, "AT#CREW" + std::to_string(number) + "=1", "\nERROR\r\n");
+        }
     }
 
     void expect_its_rounds(int application) {

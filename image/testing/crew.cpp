@@ -3,6 +3,8 @@
 // have done:
 //
 //     #CREW1: SECONDS,ROUNDS,EXPIRIES,SENT
+//
+// A task of its own serves that command. With a parameter it crashes, and is replaced.
 #include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/pdp/pdp.h"
 #include "m2m/m2mb/socket/socket.h"
@@ -53,21 +55,54 @@ void report(void*) {
     }
 }
 
-bool tell(char**, sample::Line& line) {
-    const std::uint32_t seconds = (m2mb_os_getSysTicks() - start) / 100;
-    line.add("%s: %u,%u,%u,%u", name, seconds, rounds, expiries, sent);
-    return true;
+// ---- The command
+
+struct Asked {
+    std::uint32_t instance;
+    std::uint32_t parameters;
+};
+M2MB_OS_Q_T* waiting;
+M2MB_OS_TASK_T* server;
+
+void serve(void*) {
+    for (Asked asked; m2mb_os_q_rx(waiting, &asked, M2MB_OS_WAIT_FOREVER) == M2MB_OS_SUCCESS;) {
+        if (asked.parameters != 0) *reinterpret_cast<volatile std::uint32_t*>(module_main) = 0;
+        const std::uint32_t seconds = (m2mb_os_getSysTicks() - start) / 100;
+        sample::Line line;
+        line.add("%s: %u,%u,%u,%u", name, seconds, rounds, expiries, sent);
+        m2mb_atp_msgout(sample::parser, asked.instance, line.text());
+        m2mb_atp_release(sample::parser, asked.instance, M2MB_ATP_OK, 0);
+    }
 }
 
-constexpr sample::Command kCommands[] = {{name, 0, tell}};
+void replace_if_crashed() {
+    std::uint32_t state = M2MB_OS_TASK_TERMINATED;
+    if (server != nullptr) m2mb_os_taskGetItem(server, M2MB_OS_TASK_SEL_CMD_STATE, &state, 0);
+    if (state != M2MB_OS_TASK_TERMINATED) return;
+    if (server != nullptr) m2mb_os_taskDelete(server);
+    server = m2mb::make_task("serve", 210, 4096, serve, nullptr);
+}
+
+void on_command(M2MB_ATP_T*, std::uint32_t event, std::uint32_t, const void* data, void*) {
+    if (event != M2MB_ATP_COMMAND) return;
+    replace_if_crashed();
+    const std::uint32_t instance = *static_cast<const std::uint16_t*>(data);
+    M2MB_ATP_PARAM_T* input = nullptr;
+    if (m2mb_atp_get_input_data(sample::parser, instance, &input) != 1) return;
+    const Asked asked{instance, input->count};
+    m2mb_os_q_tx(waiting, &asked, 0, 0);
+}
 
 }  // namespace
 
 void module_main() {
+    constexpr std::uint32_t kAlways = M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT_SIM;
     start = m2mb_os_getSysTicks();
+    waiting = m2mb::make_queue("asked", sizeof(Asked) / 4, 4 * sizeof(Asked));
+    m2mb_atp_init(&sample::parser, nullptr, nullptr);
     do {
         if (++name[5] > '4') return;
-    } while (!sample::offer(kCommands));
+    } while (m2mb_atp_register(sample::parser, name, kAlways, on_command, nullptr) != 1);
     for (int i = 0; i < kTimers; ++i) {
         m2mb_os_tmr_start(m2mb::make_timer("watch", kMinute, on_timer, nullptr));
     }

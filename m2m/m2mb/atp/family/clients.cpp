@@ -35,7 +35,9 @@ struct Input {
 struct Client {
     Client* next;
     M2MB_RM_CLIENT_T* client;
-    std::uint32_t handle;  // as the module knows it
+    std::uint32_t module;
+    const kernel::Thread* callbacks;  // the module's task for them, from the first one on
+    std::uint32_t handle;             // as the module knows it
     bool is_closed;
     Command* commands;
     std::array<Input, kAtpInstances> inputs;
@@ -52,7 +54,7 @@ std::uint32_t g_last_number;
 struct Run {
     std::uint32_t command;  // its number; 0: none of a module
     std::uint32_t serial;
-    const kernel::Thread* server;  // who has asked for its input
+    const kernel::Thread* server;  // who has asked for its input; null: the callback, or nobody yet
     bool data_is_told = false;     // and the module has not looked yet
 };
 std::array<Run, kAtpInstances> g_running;
@@ -113,7 +115,9 @@ void free_data(const std::uint32_t (&words)[5]) { m2mb_os_free(parcel_of(words))
 // meanwhile, and its user data with it.
 bool begins(const std::uint32_t (&words)[5]) {
     if (words[1] == M2MB_ATP_DATA) g_running[parcel_of(words)->instance].data_is_told = false;
-    return find_command(parcel_of(words)->command) != nullptr;
+    const Command* command = find_command(parcel_of(words)->command);
+    if (command != nullptr) command->client->callbacks = kernel::current();
+    return command != nullptr;
 }
 
 // The handler may have ended its command before it crashed, and another one may run by now.
@@ -124,12 +128,15 @@ void handler_failed(const std::uint32_t (&words)[5]) {
         release(parcel.instance, M2MB_ATP_ERROR, 0, nullptr);
 }
 
+// In that thread. It may also serve what the callback has taken and handed on: better one ERROR too
+// early than a port that never answers again.
 void thread_lost(const kernel::Thread* thread) {
     for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
         const Run& run = g_running[instance];
-        Command* command = run.server == thread ? find_command(run.command) : nullptr;
-        if (command == nullptr) continue;
-        command->is_orphaned = true;
+        Command* command = find_command(run.command);
+        if (command == nullptr || command->client->module != modules::current()) continue;
+        if (run.server != nullptr && run.server != thread) continue;
+        command->is_orphaned |= run.server == thread;
         release(instance, M2MB_ATP_ERROR, 0, nullptr);
     }
 }
@@ -172,6 +179,7 @@ Client* make(M2MB_RM_CLIENT_T* client, std::uint32_t handle) {
     auto made = m2mb::make<Client>();
     if (made == nullptr) return nullptr;
     made->client = client;
+    made->module = modules::current();
     made->handle = handle;
     made->next = g_clients;
     return g_clients = made.release();
@@ -271,7 +279,8 @@ M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance) {
     } while (size_of(*input) != size);
     if (!serves(client, instance)) return nullptr;
 
-    g_running[instance].server = kernel::current();
+    const kernel::Thread* caller = kernel::current();
+    g_running[instance].server = caller != client.callbacks ? caller : nullptr;
     *copy = *input;
     copy->parameters = reinterpret_cast<char**>(copy.get() + 1);
     char* const texts = reinterpret_cast<char*>(copy->parameters + input->count);

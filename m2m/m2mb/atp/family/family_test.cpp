@@ -18,9 +18,11 @@ TEST(CommandsOfModule, EndWithACrashOrWithItAlsoLaterInALine) {
         m2mb_atp_register_family();
         std::optional<testing_m2mb::Module> module(TWO_COMMANDS_IMAGE);
         testing_kernel::sleep_ms(100);
-        for (const char* line : {"AT#CRASH\r", "AT#CRASH\r", "AT#TASK\r", "AT#TASK\r"}) {
+        for (const char* line :
+             {"AT#CRASH\r", "AT#CRASH\r", "AT#TASK\r", "AT#TASK\r", "AT#HAND\r", "AT#HAND\r"}) {
             EXPECT_TRUE(testing_atp::host.talk(line).ends_with("\r\nERROR\r\n")) << line;
         }
+        EXPECT_TRUE(testing_atp::host.talk("AT#HAND=1\r").ends_with("\r\nOK\r\n"));
         EXPECT_EQ(testing_atp::host.talk("AT#DONE;#STUCK\r"), "AT#DONE;#STUCK\r")
             << "only the echo";
         module.reset();

@@ -1,4 +1,4 @@
-// A command that ends at once, one that asks and ends twice, one that never does, two that crash,
+// A command that ends at once, one that asks and ends twice, one that never does, three that crash,
 // and two that leave something to the modem: the whole command, or another one when it has ended.
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/os/making.h"
@@ -22,6 +22,18 @@ void make_server() {
     m2mb_os_taskSetAttrItem(&attr, 2, M2MB_OS_TASK_SEL_CMD_CREATE_ATTR,
                             M2MB_OS_TASK_SEL_CMD_PRIORITY, nullptr, 220);
     m2mb_os_taskCreate(&server, &attr, serve, nullptr);
+}
+
+// The callback takes the command, and a new task each time does the work.
+void hand_on(M2MB_ATP_T* handle, std::uint32_t, std::uint32_t, const void* instance, void*) {
+    M2MB_ATP_PARAM_T* input;
+    m2mb_atp_get_input_data(handle, *static_cast<const std::uint16_t*>(instance), &input);
+    const auto work = [](void* parameters) {
+        if (parameters == nullptr) crash();
+        m2mb_atp_release(nullptr, 0, M2MB_ATP_OK, 0);
+    };
+    void* const parameters = input->count != 0 ? input : nullptr;
+    m2mb::make_task("work", 220, 4096, work, parameters);
 }
 
 }  // namespace
@@ -77,6 +89,7 @@ void module_main() {
             m2mb_atp_forward_parser(handle, own, "+CSQ");
         },
         nullptr);
+    m2mb_atp_register(parser, "#HAND", kAlways, hand_on, nullptr);
     make_server();
     m2mb_atp_register(
         parser, "#TASK", kAlways,
