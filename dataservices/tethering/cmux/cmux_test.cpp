@@ -171,6 +171,21 @@ TEST(DsMux, ConnectsAndDisconnects) {
     });
 }
 
+TEST(DsMux, AHostThatRepeatsItsSabmKeepsWhatItHasNegotiated) {
+    run([] {
+        connect(2);
+        EXPECT_EQ(talk(sabm(1)), ua(1));
+        EXPECT_EQ(write("abc"), sent(1, "\x0b" + std::string("abc")));
+        for (const std::string& used :
+             {uih(1, "\x0d"), msc(1, kReady), message("83 11 01 00 00 0a 1f 00 03 02")}) {
+            connect(2);
+            talk(used);
+            EXPECT_EQ(talk(sabm(1)), ua(1));
+            EXPECT_EQ(write("abc"), sent(1, "abc")) << "by a host that has restarted";
+        }
+    });
+}
+
 TEST(DsMux, AHostThatHasRestartedBeginsAnew) {
     run([] {
         connect(1, 200);

@@ -153,6 +153,10 @@ void ds_mux_disconnect_dlci(Connection& connection) {
     connections[dlci].reset();
 }
 
+void note_use(std::uint8_t dlci) {
+    if (Connection* connection = find_connection(dlci)) connection->has_been_used = true;
+}
+
 bool ds_mux_is_dlci0_connected() { return connections[0] && connections[0]->is_connected; }
 
 Layer ds_mux_get_cl_type(std::uint8_t dlci) {

@@ -27,8 +27,16 @@ void end_former_connections(std::uint8_t opened) {
     }
 }
 
+// The UA took longer than the host waits: the channel stays as they have negotiated it.
+bool is_repeated(const Frame& sabm) {
+    const Connection* connection = find_connection(sabm.dlci);
+    return sabm.dlci != 0 && sabm.poll_final && connection != nullptr && connection->is_connected &&
+           !connection->has_been_used;
+}
+
 ds_mux_result ds_mux_process_sabm_cmd_frames(const Frame& frame) {
     ds_mux_logging_log_connection_status(frame.dlci, kConnectionAsked, "%s", "");
+    if (is_repeated(frame)) return respond(frame, FrameType::kUa);
     if (frame.poll_final) end_former_connections(frame.dlci);
     Connection* connection = frame.poll_final ? ds_mux_get_alloc_conn_ptr(frame.dlci) : nullptr;
     if (connection == nullptr) return kDsMuxFailed;
@@ -37,6 +45,7 @@ ds_mux_result ds_mux_process_sabm_cmd_frames(const Frame& frame) {
         return kDsMuxFailed;
     }
     connection->is_connected = true;
+    connection->has_been_used = false;
     if (frame.dlci != 0) ds_mux_logical_notify_conneted_dlci(frame.dlci);
     const ds_mux_result result = respond(frame, FrameType::kUa);
     ds_mux_logging_log_connection_status(frame.dlci, kConnected, "Result %d", result);
@@ -129,6 +138,7 @@ ds_mux_result ds_mux_process_pn_msg_cmd(const Message& message) {
     const bool is_whole = message.has_length(values.size()) && message.take(values);
     const ds_mux_result result = is_whole ? negotiate(message, values) : kDsMuxFailed;
     const std::uint8_t dlci = values[0] & kPnDlciBits;
+    note_use(dlci);
     MSG(kMsgMedium, " ds_mux_process_pn_msg_cmd result %d dlci id %d ", result, dlci);
     ds_mux_logging_log_connection_status(dlci, kParametersAsked, "Result %d ", result);
     return result;
@@ -156,6 +166,7 @@ ds_mux_result ds_mux_process_msc_msg_cmd(const Message& message) {
     const std::uint8_t dlci = values[0] >> 2, status = values[1];
     if (dlci >= kDlcis) return kDsMuxFailed;
 
+    note_use(dlci);
     ds_mux_logical_set_v24_from_host(dlci, status);
     const ds_mux_result result = message.answer(values);
     MSG(kMsgMedium, " ds_mux_process_msc_msg_cmd dlci id %d v24 signal byte %d len %d result %d",

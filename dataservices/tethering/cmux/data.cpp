@@ -175,6 +175,7 @@ void ds_mux_io_dlci_tx_sig_hdlr(Signal, std::uint32_t dlci) {
 }
 
 void receive_data(Frame& frame) {
+    note_use(frame.dlci);
     const Layer layer = ds_mux_get_cl_type(frame.dlci);
     if (layer != kFragments) return ds_mux_logical_process_rx_data_frames(frame, layer);
     if (!ds_mux_process_rx_frag_data_frames(*find_connection(frame.dlci), frame)) {

@@ -136,6 +136,7 @@ struct ds_mux_dlci_conn {
     std::uint8_t dlci = 0;
     std::uint32_t flow_mask = 0;
     bool is_connected = false;
+    bool has_been_used = false;  // since then: the host has had its UA
     Parameters parameters{};
     std::uint16_t t2 = 0;
 
@@ -159,6 +160,7 @@ Connection* ds_mux_get_dlci_conn_ptr(std::uint8_t dlci);
 Connection* find_connection(std::uint8_t dlci);  // without a message when there is none
 void ds_mux_update_dlci_params(Connection& connection, const Connection::Parameters& parameters);
 void ds_mux_disconnect_dlci(Connection& connection);
+void note_use(std::uint8_t dlci);
 
 bool ds_mux_is_dlci0_connected();
 Layer ds_mux_get_cl_type(std::uint8_t dlci);
