@@ -163,11 +163,15 @@ TEST(LocationReports, WaitUntilTheModuleHasSeenTheOneBefore) {
             EXPECT_EQ(line.at<std::uint32_t>(16), module.address() + 24);
         }
 
+        ASSERT_EQ(module.add_geofences(1), 0);
+        sleep_ms(1000);
         module.seen.clear();
+        script("at 18 fix 46 9 300");
         module.pause_ms = 20'700;
         sleep_ms(21'300);
         EXPECT_EQ(module.seen[Module::kNmea].size() + module.seen[Module::kTracking].size(),
                   1u + 32);
+        EXPECT_EQ(module.seen[Module::kBreach].size(), 1u) << "it is told only once";
     });
 }
 

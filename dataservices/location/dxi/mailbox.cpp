@@ -13,8 +13,8 @@ IOTAPP_LOG_SOURCE("dxi_location");
 namespace dxi_loc {
 namespace {
 
-// That wait at a time. Responses have further room.
-constexpr std::uint32_t kMostReports = 32, kMostCalls = 128;
+// That wait at a time. What comes only once finds room behind all that comes again.
+constexpr std::uint32_t kMostRepeated = 32, kMostCalls = 128;
 
 // The last word tells `returned` whose call it was.
 using Callable = void (*)(std::uint32_t, std::uint32_t, std::uint32_t, std::uint32_t,
@@ -129,12 +129,12 @@ void Mailbox::deliver(dxi_loc_client& client) {
 }
 
 bool Mailbox::has_room_for(const Call& call) const {
-    std::uint32_t calls = 0, reports = 0;
+    std::uint32_t calls = 0, repeated = 0;
     for (const Letter* letter = waiting_; letter != nullptr; letter = letter->next) {
         ++calls;
-        reports += letter->call.least_buffer != 0;
+        repeated += letter->call.comes_again;
     }
-    return calls < kMostCalls && (call.least_buffer == 0 || reports < kMostReports);
+    return calls < kMostCalls && (!call.comes_again || repeated < kMostRepeated);
 }
 
 }  // namespace dxi_loc

@@ -27,6 +27,7 @@ struct Call {
     // The report is a record that points to what follows it, by the pointer at this offset.
     std::uint32_t pointer_at = 0, record_size = 0;
     bool is_sentence = false;  // an NMEA record, whose text is cut to the buffer
+    bool comes_again = false;  // the next report says it anew, so this one may be dropped early
 };
 
 class Mailbox {

@@ -47,14 +47,18 @@ Target<Function> target(const LocationAPI* api, Function Table::*callback) {
 }
 
 // For the callbacks that get one record, and perhaps an error.
-template <typename Function, typename Record, typename... Error>
+template <bool kComesAgain = false, typename Function, typename Record, typename... Error>
 void report(const LocationAPI* api, Function Table::*callback, const Record& record,
             Error... error) {
     const auto [of_firmware, of_module] = target(api, callback);
     if (of_firmware != nullptr) return of_firmware(record, error...);
-    if (of_module != 0)
-        Mailbox::send(api, {of_module, {in_buffer(0), {error}...}, sizeof record},
-                      {bytes_of(record)});
+    if (of_module == 0) return;
+    Mailbox::send(api,
+                  {.function = of_module,
+                   .arguments = {in_buffer(0), {error}...},
+                   .least_buffer = sizeof record,
+                   .comes_again = kComesAgain},
+                  {bytes_of(record)});
 }
 
 void log_fix(const char* what, const Location& fix) {
@@ -92,7 +96,7 @@ void on_collective_response(LocationAPI* api, std::span<const LocationError> err
 
 void on_tracking(LocationAPI* api, const Location& fix) {
     log_fix("tracking", fix);
-    report(api, &Table::tracking, fix);
+    report<true>(api, &Table::tracking, fix);
 }
 
 void on_batching(LocationAPI* api, std::span<const Location> fixes) {
@@ -127,7 +131,7 @@ void on_single_shot(LocationAPI* api, const Location& fix, LocationError error) 
 void on_gnss_data(LocationAPI* api, const dxi_loc_gnss_data& data) {
     LOC_LOG(LOW, "gnss data %u %u %u %u", data.words[1], data.words[3], data.words[5],
             data.words[6]);
-    report(api, &Table::gnss_data, data);
+    report<true>(api, &Table::gnss_data, data);
 }
 
 void on_meta_data(LocationAPI* api, const LocationMetaData& data) {
@@ -147,6 +151,7 @@ void on_nmea(LocationAPI* api, const dxi_loc_nmea& sentence) {
          kLeastNmeaBuffer,
          offsetof(dxi_loc_nmea, text),
          sizeof sentence,
+         true,
          true},
         {bytes_of(sentence), std::as_bytes(std::span(sentence.text, sentence.length + 1))});
 }
