@@ -11,7 +11,7 @@ struct efs_dir {
 
 namespace {
 
-efs_dir g_directories[5];
+efs_dir g_directories[16];
 
 bool is_open(const efs_dir* directory) {
     return std::any_of(std::begin(g_directories), std::end(g_directories),

@@ -79,7 +79,7 @@ struct efs_statfs_buf {
 int efs_statfs(const char* path, efs_statfs_buf* out);
 int efs_fstatfs(int descriptor, efs_statfs_buf* out);
 
-// ---- Directories: at most five open at a time
+// ---- Directories: at most 16 open at a time
 
 struct efs_dir;
 

@@ -172,7 +172,7 @@ TEST(Efs, DirectoriesAreListedInOrder) {
     EXPECT_ERROR(efs_closedir(open), 1009);
     EXPECT_ERROR(efs_closedir(nullptr), 1009);
 
-    for (int i = 0; i < 5; ++i) EXPECT_NE(efs_opendir("/"), nullptr);
+    for (int i = 0; i < 16; ++i) EXPECT_NE(efs_opendir("/"), nullptr);
     EXPECT_EQ(efs_opendir("/"), nullptr);
     EXPECT_EQ(*efs_errno_ptr(), 1024);
 }

@@ -88,7 +88,7 @@ char* m2mb_fs_fgets(char* buffer, std::int32_t size, M2MB_FS_FILE_T* stream);
 int m2mb_fs_fputc(int character, M2MB_FS_FILE_T* stream);  // the character
 int m2mb_fs_fputs(const char* text, M2MB_FS_FILE_T* stream);
 
-// ---- Directories: at most five open at a time, three of them by customer modules
+// ---- Directories: at most 16 open at a time, 14 of them by customer modules, and ten by one
 
 struct M2MB_FS_DIR_T;
 

@@ -102,6 +102,7 @@ TEST(FilesOfModules, LeaveSomeOfEachToOthersAndToTheFirmware) {
         Client client = testing_rm::new_client();
         std::uint32_t handle = 0;
         while (ask(client, M2MB_FS_OPENDIR, 16, {++handle, 0u, "/"}) != 0) continue;
+        EXPECT_EQ(handle, 1u + 10) << "one for each level of a tree";
         EXPECT_EQ(ask(client, M2MB_FS_GET_ERRNO, 8, {0u}), 24);
         while (ask(client, M2MB_FS_FOPEN, 24, {++handle, 0u, "/a", 0u, "w"}) != 0) continue;
         EXPECT_EQ(ask(client, M2MB_FS_GET_ERRNO, 8, {0u}), 24);
