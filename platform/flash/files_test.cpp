@@ -257,6 +257,18 @@ TEST(Files, CapacityEnds) {
     EXPECT_EQ(put("b", "x"), 0);
 }
 
+TEST(Files, AModuleThatGoesOnTryingHasThemCountedOnceASecond) {
+    const Folder folder;
+    flash::file_capacity(flash::kFileReserve + flash::kFileBlock);
+    flash::keep_file_reserve([] { return 1u; });
+    EXPECT_EQ(put("a", "x"), 0);
+    EXPECT_EQ(put("b", "x"), 1028);
+    std::filesystem::remove(folder.path() + "/files/a");
+    EXPECT_EQ(put("b", "x"), 1028);
+    hw::busy_wait(hw::kCountsPerSecond);
+    EXPECT_EQ(put("b", "x"), 0);
+}
+
 TEST(Files, AFullHostDiskLeavesFilesAsTheyWere) {
     const Folder folder;
     const std::string long_text(1'600'000, 'x');

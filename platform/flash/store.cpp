@@ -216,8 +216,12 @@ Number Store::commit(const Steps& steps, std::int64_t growth) {
         capacity = used_blocks_ * kFileBlock;
     }
     const auto fits = [&] { return growth <= 0 || growth <= free_for_caller(used_blocks_); };
-    // Files may have been removed by hand.
-    if (!fits()) usage();
+    // Files may have been removed by hand. With thousands of them a count takes long, and a
+    // customer module may go on trying.
+    if (!fits() && (limited_module() == 0 || hw::clock_now() >= next_count_)) {
+        usage();
+        next_count_ = hw::clock_now() + hw::kCountsPerSecond;
+    }
     if (!fits() || !reserve(steps)) return fs_error::kNoSpace;
 
     const bool is_move = steps.front().kind == Step::kMove;

@@ -46,6 +46,7 @@ class Store {
     RedoLog log_;
     std::set<std::string, std::less<>> unflushed_;  // changed in the tree since the log was cleared
     std::int64_t used_blocks_ = 0;
+    std::uint64_t next_count_ = 0;  // for a customer module
     bool works_ = false;
 };
 
