@@ -16,8 +16,8 @@ enum M2MB_POWER_MODE : std::uint8_t {
 };
 inline constexpr int M2MB_POWER_NO_SUCH_MODE = 255;
 
-// `*out` must be null. Fails when there is a handle with this callback and user data already. No
-// event is sent.
+// `*out` must be null. Fails when there is a handle with this callback and user data already; a
+// customer module has one at a time, whatever they are. No event is sent.
 int m2mb_power_init(M2MB_POWER_T** out, M2MB_POWER_CALLBACK callback, void* user_data);
 int m2mb_power_deinit(M2MB_POWER_T* handle);
 // The system goes down in order. Fails when it does already, or the handle is unknown; may also

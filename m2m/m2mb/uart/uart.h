@@ -16,8 +16,9 @@ void m2mb_uart_init();
 
 enum M2MB_UART_EVENT : std::uint32_t {
     M2MB_UART_TRANSMITTED = 0,  // parameter: the number of bytes, 32 bits
-    M2MB_UART_RECEIVED = 1,     // likewise
-    M2MB_UART_MODEM_LINE = 2,   // device 0 only; parameter: the line's value, 8 bits
+    // Likewise. The next one comes only when all has been read: read until nothing is left.
+    M2MB_UART_RECEIVED = 1,
+    M2MB_UART_MODEM_LINE = 2,  // device 0 only; parameter: the line's value, 8 bits
 };
 // Runs in a task of the driver's; within the request that sets it when bytes wait already.
 using M2MB_UART_CALLBACK = void (*)(int handle, std::uint32_t event, std::uint16_t size,
