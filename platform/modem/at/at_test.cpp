@@ -194,6 +194,8 @@ TEST_F(At, TheClockIsTheFirmwaresToo) {
     EXPECT_EQ(answer("+CCLK: \"23/12/31,16:00:00-32\""), host.ask("AT+CCLK?"));
     run("set zone 22");  // the network's
     EXPECT_EQ(answer("+CCLK: \"24/01/01,05:30:00+22\""), host.ask("AT+CCLK?"));
+    host.ask("AT+CCLK=\"24/01/01,05:30:00\"");
+    EXPECT_NEAR(0, offset_ms(), 1000) << "without a zone, that one holds";
     // As a clock that nobody has set shows it.
     constexpr std::int64_t kFrom1980To2024 = 1'388'102'400;
     host.ask("AT+CCLK=\"80/01/05,16:00:00-32\"");

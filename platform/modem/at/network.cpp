@@ -99,7 +99,7 @@ std::string clock_text() {
 
 Result set_clock(const std::string& text) {
     using namespace std::chrono;
-    int year, month, day, hour, minute, second, zone = 0;
+    int year, month, day, hour, minute, second, zone = module_zone();
     char end;
     const int count = std::sscanf(text.c_str(), "%2d/%2d/%2d,%2d:%2d:%2d%3d%c", &year, &month, &day,
                                   &hour, &minute, &second, &zone, &end);
