@@ -330,6 +330,19 @@ TEST_F(At, DataModeReturnsEveryByte) {
     EXPECT_EQ(kOk, host.ask("AT"));
 }
 
+// A program that writes a line and closes the port at once is gone before the modem reads it.
+TEST_F(At, TheNextProgramIsHeardBehindOneThatLeftTooSoon) {
+    Host host;
+    host.ask("AT+CMGF=1");
+    for (const char* line : {"ATD*99#", "AT+CMGS=\"123\""}) {
+        host.end().drive(modem::kDtr, false);
+        host.ask(line);
+        host.end().drive(modem::kDtr, true);
+        host.read();
+        EXPECT_EQ(kOk, host.ask("AT")) << line;
+    }
+}
+
 TEST_F(At, AHangUpAlsoEndsAMessage) {
     Host host;
     host.ask("AT+CMGF=1");

@@ -141,8 +141,9 @@ class ChannelTerminal : public Terminal {
         const bool dtr = (end_.lines() & kDtr) != 0;
         if (dtr == std::exchange(dtr_, dtr)) return;
         if (device_ == 0) tell_dtr(dtr);
-        if (!dtr && state_ == State::kOnline) leave_data_mode();
-        if (!dtr && state_ == State::kPrompt) leave_prompt(false);
+        // Also when it rises: the program that asked for them had left before they began.
+        if (state_ == State::kOnline) leave_data_mode();
+        if (state_ == State::kPrompt) leave_prompt(false);
     }
 
     void write(std::string_view text) { output_ += text; }
