@@ -4,8 +4,10 @@
 #include "core/kernel/module/testing.h"
 #include "core/memory/heap.h"
 #include "core/memory/reserve.h"
+#include "core/services/msg/testing.h"
 #include "core/storage/efs/efs.h"
 #include "dataservices/netservice/mqtt/engine.h"
+#include "dataservices/netservice/regions/regions.h"
 #include "dataservices/netservice/ssl/requests/testing.h"
 #include "dataservices/netservice/start/testing_mirror.h"
 #include "platform/flash/files.h"
@@ -1026,25 +1028,59 @@ TEST(MqttRequests, AModuleThatHasLeftIsNotToldThatItIsConnected) {
     });
 }
 
-TEST(MqttRequests, AModuleThatKeepsACallbackHoldsUpNobodyElse) {
-    run_beside_modules([] {
-        const Socket listener = testing_inet::listening(1883);
-        Guest guest;
+// A module's client, which has subscribed "t". Its callback for messages is the module's routine.
+struct GuestClient {
+    GuestClient(Guest& guest, const Socket& listener, const char* id) {
         mqtt_client** made = guest.put<mqtt_client*>(nullptr);
-        ASSERT_EQ(guest.ask(66287, made), 0);
-        mqtt_client* const client = *made;
-        ASSERT_EQ(guest.ask(66296, client, guest.memory->routine), 0);
-        std::optional<Socket> broker;
+        EXPECT_EQ(guest.ask(66287, made), 0);
+        client = *made;
+        EXPECT_EQ(guest.ask(66296, client, guest.memory->routine), 0);
         {
             const Task serving([&] {
                 broker.emplace(listener.accept());
                 broker->receive();
                 broker->send(kAccepted);
             });
-            ASSERT_EQ(guest.ask(66289, client, guest.put(config_of("slow"))), 0);
+            EXPECT_EQ(guest.ask(66289, client, guest.put(config_of(id))), 0);
         }
-        ASSERT_EQ(guest.ask(66292, client, guest.put("t"), 0), 0);
+        EXPECT_EQ(guest.ask(66292, client, guest.put("t"), 0), 0);
         broker->send("\x90\3" + broker->receive().substr(2, 2) + '\0');
+    }
+
+    mqtt_client* client;
+    std::optional<Socket> broker;
+};
+
+TEST(MqttRequests, AMessageThatIsLongerThanAModulesBuffersLeavesALine) {
+    run_beside_modules([] {
+        const Socket listener = testing_inet::listening(1883);
+        Guest guest;
+        const GuestClient own(guest, listener, "id");
+        using Room = std::array<char, 8>;
+        const mqtt_buffers buffers{guest.put(Room{})->data(), guest.put(Room{})->data()};
+        const std::uint32_t size = sizeof(Room);
+        ASSERT_EQ(guest.ask(66332, own.client, net::kRegionMqtt, guest.put(buffers), size), 0);
+        std::string lines;
+        testing_msg::capture(&lines);
+        own.broker->send("\x30\x0A\0\1t1234567"s);
+        sleep_ms(600);
+        EXPECT_EQ(guest.calls.size(), 1u);
+        EXPECT_EQ(lines.find("dropped"), lines.npos);
+        own.broker->send("\x30\x0B\0\1t12345678"s);
+        sleep_ms(600);
+        testing_msg::capture(nullptr);
+        EXPECT_EQ(guest.calls.size(), 1u);
+        EXPECT_NE(lines.find("dropped a message of 9 bytes, as the buffers have 8"), lines.npos);
+    });
+}
+
+TEST(MqttRequests, AModuleThatKeepsACallbackHoldsUpNobodyElse) {
+    run_beside_modules([] {
+        const Socket listener = testing_inet::listening(1883);
+        Guest guest;
+        const GuestClient own(guest, listener, "slow");
+        mqtt_client* const client = own.client;
+        const std::optional<Socket>& broker = own.broker;
 
         const std::string message = "\x30\3\0\1t"s;
         {

@@ -71,9 +71,14 @@ bool move_into_buffers(const mqtt_client& client, std::string_view& topic,
     const auto region =
         net_utils_find_shm_region(to_word(&client), net::kRegionMqtt, client.module);
     if (!region || region->record == nullptr) return true;
+    const std::uint32_t size = topic.size() + payload.size();
+    if (size > region->size) {
+        MQTT_LOG(kMsgError, "%s: dropped a message of %u bytes, as the buffers have %u\n", size,
+                 region->size);
+        return false;
+    }
     mqtt_buffers buffers;
-    return topic.size() + payload.size() <= region->size &&
-           kron_copy_from_module(region->module, &buffers, region->record, sizeof buffers) == 0 &&
+    return kron_copy_from_module(region->module, &buffers, region->record, sizeof buffers) == 0 &&
            copy_text(*region, buffers.topic, topic) &&
            (payload.data() == nullptr || copy_text(*region, buffers.payload, payload));
 }
