@@ -229,6 +229,8 @@ void take_session_up(Connection& conn, bool is_present) {
     if (!conn.config.clean_session) carry_over(conn.unfinished, conn.queue, is_present);
     conn.unfinished.clear();
     std::optional<Subscriptions> stored = std::exchange(conn.persisted, std::nullopt);
+    // Brokers of MQTT 3.1 always deny the session, and send what they have kept all the same.
+    if (!is_present && !stored) conn.takes_unmatched = false;
     if (stored && is_present) return mqtt_persist_restore(conn, *stored);
     if (stored || conn.config.clean_session) mqtt_persist_save(conn);
     if (!stored) return;
@@ -236,7 +238,6 @@ void take_session_up(Connection& conn, bool is_present) {
         for (Subscriber& one : entry.subscribers()) one.standing = Subscriber::kAdded;
     }
     announce(conn, *stored);
-    if (conn.state == State::kMqttConnected && !conn.persisted) conn.persisted = std::move(stored);
 }
 
 Code refuse(Connection& conn, Reason reason, Code code) {

@@ -62,6 +62,7 @@ struct Config {
     CredentialMode credential_mode = kCertificates;
     Buffer ca_list, certificate, psk_table;
     ConnectCallback on_connect = nullptr;
+    MessageCallback on_message = nullptr;  // for what nobody has subscribed in this run
 };
 
 // ---- Subscriptions
@@ -216,9 +217,11 @@ struct Connection {
     Queue unfinished;  // of the connection that was lost, until the broker says if it knows it
     Reception reception;
     Subscriptions subscriptions;
-    // From the file, until the CONNACK; longer when it says that the broker has forgotten them.
-    // Those of MQTT 3.1 always say so, and send what they have kept all the same.
-    std::optional<Subscriptions> persisted;
+    std::optional<Subscriptions> persisted;  // from the file, until the CONNACK
+    // What matches no subscription is for its client all the same. A broker sends only what the
+    // session has subscribed, and that may have been done at another address of the broker's, or by
+    // the client's predecessor. Ends when the client unsubscribes, or begins a session of its own.
+    bool takes_unmatched = true;
     unsigned unanswered_pings = 0;
     std::uint64_t written = 0;     // bytes
     std::uint64_t last_write = 0;  // or the beginning of a wait for the broker
@@ -325,6 +328,5 @@ mqtt::Code mqtt_subscribe2(mqtt::Connection& conn, std::span<const std::string_v
 mqtt::Code mqtt_unsubscribe2(mqtt::Connection& conn, std::span<const std::string_view> filters,
                              std::uint32_t subscriber);
 // Nothing when the file has no record for its id. Groups that are damaged are left out.
-std::optional<mqtt::Subscriptions> mqtt_persist_load(const mqtt::Config& config,
-                                                     mqtt::MessageCallback callback);
+std::optional<mqtt::Subscriptions> mqtt_persist_load(const mqtt::Config& config);
 void mqtt_engine_run();

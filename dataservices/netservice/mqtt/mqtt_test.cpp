@@ -717,9 +717,41 @@ TEST(Mqtt, WhatABrokerHasKeptArrivesThoughItDeniesTheSession) {
         }
         Client client(listener);
         ASSERT_EQ(client.connect(config_of("id", false)), 0);
-        EXPECT_EQ(client.after("\x30\4\0\1tx\x30\4\0\1ux"s), "-t1;reason 0;t=x;");
+        EXPECT_EQ(client.after("\x30\4\0\1tx\x30\4\0\1ux"s), "-t1;reason 0;t=x;u=x;");
         EXPECT_EQ(client.subscribe("t", 1, 1), "+t1;");
         EXPECT_EQ(client.after("\x30\4\0\1ty"s), "t=y;");
+    });
+}
+
+// It sends that behind its CONNACK, before anybody can subscribe.
+TEST(Mqtt, WhatABrokerHasKeptArrivesThoughTheFileDoesNotKnowTheTopic) {
+    run([](const Socket& listener) {
+        const Socket other = testing_inet::listening(1884);  // another address of the same broker
+        const mqtt_config here = config_of("id", false), there = config_of("id", false, 1884);
+        const std::string kept = "\x32\6\0\1b\0\7x"s;
+        {
+            Client client(listener);
+            client.connect_quietly(here);
+            EXPECT_EQ(client.subscribe("a", 1, 1), "+a1;");
+            EXPECT_EQ(client.after(kept), "") << "a new session has only its own subscriptions";
+        }
+        {
+            Client client(other);
+            ASSERT_EQ(client.connect(there, kResumed), 0);
+            EXPECT_EQ(heard(), "+a1;reason 0;");
+            EXPECT_EQ(client.subscribe("b", 1, 1), "+b1;");
+        }
+        {
+            Client client(listener);
+            ASSERT_EQ(client.connect(here, kResumed + kept), 0);
+            EXPECT_EQ(heard(), "+a1;reason 0;b=x;");
+            EXPECT_EQ(dxi_Net_MQTT_Unsubscribe(client, "a"), 0);
+            EXPECT_EQ(client.after("\x30\4\0\1ax"s), "");
+        }
+        ASSERT_EQ(efs_unlink(kFile), 0);
+        Client client(listener);
+        ASSERT_EQ(client.connect(here, kResumed + kept), 0);
+        EXPECT_EQ(heard(), "reason 0;b=x;");
     });
 }
 

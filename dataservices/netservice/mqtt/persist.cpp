@@ -255,7 +255,7 @@ bool mqtt_persist_reserve(const Connection& conn) {
     return has_record(conn.config) || save(conn);
 }
 
-std::optional<Subscriptions> mqtt_persist_load(const Config& config, MessageCallback callback) {
+std::optional<Subscriptions> mqtt_persist_load(const Config& config) {
     const Locked lock(g_engine.list_mutex);
     const File file(kEfsReadWrite);
     const Places found = find_places(file, config);
@@ -277,7 +277,7 @@ std::optional<Subscriptions> mqtt_persist_load(const Config& config, MessageCall
     for (std::uint32_t i = 0; i < groups; ++i) {
         const std::int32_t offset = place->offset + kHeadBytes + i * kGroupBytes;
         if (!file.read(offset, group.data(), kGroupBytes)) return std::nullopt;
-        read_group(ByteReader(group.bytes()), callback, entries);
+        read_group(ByteReader(group.bytes()), config.on_message, entries);
     }
     return entries;
 }

@@ -204,6 +204,7 @@ Code make_config(Config& config, const mqtt_client& client, const mqtt_config& g
     config.raw_publish = client.raw_publish;
     config.credential_mode = client.credential_mode;
     config.on_connect = dispatch_connect;
+    config.on_message = dispatch_message;
     return copy_texts(config, client, given);
 }
 
@@ -213,7 +214,7 @@ Code connect(mqtt_client& client, const mqtt_config& given, bool& is_shared) {
     Config config;
     if (const Code failed = make_config(config, client, given)) return failed;
     std::optional<Subscriptions> persisted;
-    if (!config.clean_session) persisted = mqtt_persist_load(config, dispatch_message);
+    if (!config.clean_session) persisted = mqtt_persist_load(config);
     const Code code =
         mqtt_connect(std::move(config), std::move(persisted), client.next_connection, is_shared);
     if (code != kOk) return code;

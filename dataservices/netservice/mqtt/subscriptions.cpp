@@ -192,19 +192,15 @@ void mqtt_deliver_publish(Connection& conn, const mqttpacket::Publish& message,
     Subscriber receivers[2 * kMostSubscriptions];
     unsigned count = 0;
     // A broker may send a message before it answers the SUBSCRIBE.
-    const auto collect = [&](const Subscriptions& entries) {
-        for (const Subscription& entry : entries) {
-            if (!mqtt_topic_match(entry.filter.text(), message.topic)) continue;
-            for (const Subscriber& one : entry.subscribers()) {
-                if (one.standing != Subscriber::kRefused) receivers[count++] = one;
-            }
+    for (const Subscription& entry : conn.subscriptions) {
+        if (!mqtt_topic_match(entry.filter.text(), message.topic)) continue;
+        for (const Subscriber& one : entry.subscribers()) {
+            if (one.standing != Subscriber::kRefused) receivers[count++] = one;
         }
-    };
-    collect(conn.subscriptions);
-    if (count == 0 && conn.persisted) collect(*conn.persisted);
-    if (count == 0 && conn.config.delivers_unmatched && conn.subscriptions.size() != 0) {
-        receivers[count++] = conn.subscriptions.begin()->subscribers().front();
     }
+    const bool takes_unmatched =
+        conn.takes_unmatched || (conn.config.delivers_unmatched && conn.subscriptions.size() != 0);
+    if (count == 0 && takes_unmatched) receivers[count++] = {.callback = conn.config.on_message};
     const std::string_view payload = conn.config.raw_publish ? packet : message.payload;
     const Unlocked unlocked(conn.mutex);
     for (const Subscriber& one : std::span(receivers, count)) {
@@ -271,6 +267,7 @@ Code mqtt_unsubscribe2(Connection& conn, Filters filters, std::uint32_t subscrib
         const mqttpacket::Unsubscribe packet{next_packet_id(conn), {emptied, count}};
         const Code failed = send(conn, packet, Transmission::kAwaitsUnsuback, packet.id);
         if (failed != kOk) return counted(failed);
+        conn.takes_unmatched = false;
     }
     for (const std::string_view filter : filters) {
         Subscription* entry = conn.subscriptions.find(filter);
