@@ -31,15 +31,17 @@ class Server {
     std::size_t cut_after = SIZE_MAX;  // bytes of each download
     bool stalls = false;               // there, instead of closing
     std::string final_reply = "226 Done";
-    bool is_slow = false;     // 20 KB a second, so that the client's window stays open
-    bool has_outage = false;  // no packet arrives
-    int used_port = 0;        // of the client, that this one cannot reach again
+    std::uint32_t greeting_ms = 0;  // until it greets
+    bool is_slow = false;           // 20 KB a second, so that the client's window stays open
+    bool has_outage = false;        // no packet arrives
+    int used_port = 0;              // of the client, that this one cannot reach again
     std::vector<std::string> heard;
 
   private:
     void serve() {
         for (int s; (s = dxi_accept(listener_, nullptr, nullptr)) != -1;) {
             const Socket control(s);
+            testing_kernel::sleep_ms(greeting_ms);
             control.send("220-Hello\r\n220x\r\n220 Ready\r\n");
             for (std::string line; (line = control.receive()).ends_with("\r\n");) {
                 line.resize(line.size() - 2);

@@ -496,6 +496,16 @@ TEST(FotaFtp, ReachesAServerThatAnnouncesItsAddressBehindANat) {
     });
 }
 
+TEST(FotaFtp, WaitsForAServerThatGreetsLate) {
+    run([](testing_ftp::Server& server) {
+        testing_pdp::Client context;
+        context.activate(1);
+        server.files["u.bin"] = kPackage;
+        server.greeting_ms = 20'000;
+        EXPECT_EQ(0, over_ftp("ftp://10.0.2.2:2121/u.bin"));
+    });
+}
+
 TEST(FotaFtp, SurvivesAMinuteWithoutANetworkAndTheLossOfTheFinalReply) {
     run([](testing_ftp::Server& server) {
         testing_pdp::Client context;

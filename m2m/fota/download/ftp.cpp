@@ -21,6 +21,8 @@ constexpr int kTries = 5;  // for the connection
 constexpr std::uint32_t kSettleMs = 500;
 // A device that moves may be without a network for minutes. Its goodbye is no reason to wait.
 constexpr std::uint32_t kOutageMs = 300'000, kGoodbyeMs = 10'000;
+// Some servers first ask silent name servers who calls.
+constexpr std::uint32_t kGreetingMs = 60'000;
 constexpr Status kGoOn = M2MB_FOTA_DOWNLOADED;  // of a step that has succeeded
 
 struct Version {
@@ -186,6 +188,7 @@ Status visit_server(const M2MB_FOTA_FTP_T& where, Place& place, Reception& recep
     }
     // Behind a NAT, many servers announce the address that they have there.
     m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_PIPIGNO, 1);
+    m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_FTPTO, kGreetingMs);
     sleep_for(kSettleMs);
     if (!connect(client, place.host)) return M2MB_FOTA_NO_LOGIN;
     m2mb_ftpc_conf(client, 2, M2MB_FTPC_CONF_FTPTO, kOutageMs);
