@@ -96,6 +96,8 @@ void* malloc_data(std::size_t size) {
 
 bool spares_reserve(std::size_t size) { return bytes_left() >= std::uint64_t{size} + kReserve / 2; }
 
+void* malloc_spare(std::size_t size) { return spares_reserve(size) ? malloc(size) : nullptr; }
+
 void keep_reserve(bool (*serves_module)()) { g_serves_module = serves_module; }
 
 void out_of_memory(std::size_t size) { ERR_FATAL("heap", __LINE__, size, 0, 0); }

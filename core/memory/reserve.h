@@ -18,5 +18,6 @@ void* malloc_data(std::size_t size);
 // Whether a block of that size leaves half of it. For what a peer sends to a module and would only
 // send again, in a thread of the firmware.
 bool spares_reserve(std::size_t size);
+void* malloc_spare(std::size_t size);  // null when it does not
 
 }  // namespace heap

@@ -1,95 +1,133 @@
-// The answers to the last confirmable requests of a stack. A peer that misses one sends the same
-// datagram again: it gets the same answer, and the request is not carried out twice (RFC
-// 7252, 4.5).
+// What a peer has been answered of late. One that misses an answer sends the same datagram again:
+// it gets the same answer, and nothing is carried out twice (RFC 7252, 4.5).
 //
-//     const std::uint32_t mark = AnswerMemory<Address>::mark_of(datagram);
-//     if (const auto answer = memory.find(peer, mark, now_s)) return send(*answer);
+//     const Mark mark = mark_of(datagram);
+//     if (const auto answer = memory.find(mark, now_s)) return send(*answer);
 //     ... carry the request out ...
-//     memory.keep(peer, mark, answer, now_s);
+//     memory.keep(mark, answer, now_s);
 //
 // A stack that answers later keeps nothing at first, and then calls `complete` or `forget`.
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstdint>
+#include <new>
 #include <optional>
+#include <utility>
 
 #include "platform/bytes/crc.h"
 #include "platform/coap/coap.h"
 
 namespace coap_kit {
 
-template <typename Peer>
+// Tells a datagram from all others of its peer.
+struct Mark {
+    bool operator==(const Mark&) const = default;
+
+    std::uint32_t sum;
+    std::uint16_t id;
+    std::uint8_t code;
+};
+
+// Of a datagram that has a header, before it is parsed, which may change its bytes.
+inline Mark mark_of(Bytes datagram) {
+    using Crc = ReflectedCrc<std::uint32_t, 0xEDB88320>;
+    return {.sum = ~Crc::run(~0u, datagram.data(), datagram.size()),
+            .id = static_cast<std::uint16_t>(datagram[2] << 8 | datagram[3]),
+            .code = datagram[1]};
+}
+
+// Of one peer, which must be none that anybody could make up. Its reads, writes and orders each
+// have room for the newest 200, or for fewer with long answers, so that none pushes out another.
+// What finds no memory is not kept.
+template <void* (*kAllocate)(std::size_t), void (*kFree)(void*)>
 class AnswerMemory {
   public:
-    static constexpr std::size_t kLongest = 96;       // longer ones are not kept
+    static constexpr std::size_t kRoom = 8 << 10;     // of each kind, in bytes
     static constexpr std::uint32_t kLifetimeS = 247;  // of an exchange
 
-    // Before the datagram is parsed, which may change its bytes.
-    static std::uint32_t mark_of(Bytes datagram) {
-        return ~ReflectedCrc<std::uint32_t, 0xEDB88320>::run(~0u, datagram.data(), datagram.size());
-    }
+    AnswerMemory() = default;
+    AnswerMemory(const AnswerMemory&) = delete;
+    ~AnswerMemory() { clear(); }
 
     // Nothing: the request is a new one. Empty: it is still being served. Good until the next call.
-    std::optional<Bytes> find(const Peer& peer, std::uint32_t mark, std::uint32_t now_s) const {
-        for (const Entry& entry : entries_) {
-            if (entry.is_for(peer, mark) && now_s - entry.kept_s < kLifetimeS) {
-                return Bytes(entry.answer).first(entry.length);
-            }
+    std::optional<Bytes> find(const Mark& mark, std::uint32_t now_s) const {
+        for (const Entry* one = kinds_[kind_of(mark)]; one != nullptr; one = one->next) {
+            if (one->mark == mark && !one->is_over(now_s)) return one->answer();
         }
         return std::nullopt;
     }
 
-    // In place of what the same request had, else of the oldest.
-    void keep(const Peer& peer, std::uint32_t mark, Bytes answer, std::uint32_t now_s) {
-        if (answer.size() > kLongest) return;
-        const auto known = std::ranges::find_if(
-            entries_, [&](const Entry& entry) { return entry.is_for(peer, mark); });
-        Entry& entry = known != entries_.end() ? *known : entries_[next_++ % kPlaces];
-        entry.is_used = true;
-        entry.peer = peer;
-        entry.mark = mark;
-        entry.kept_s = now_s;
-        entry.length = static_cast<std::uint8_t>(answer.size());
-        std::ranges::copy(answer, entry.answer.begin());
+    void keep(const Mark& mark, Bytes answer, std::uint32_t now_s) {
+        Entry*& newest = kinds_[kind_of(mark)];
+        if (insert(&newest, mark, answer, now_s)) trim(newest);
     }
 
-    // The peer's request that is still being served has got this answer, or will get none.
-    void complete(const Peer& peer, Bytes answer) {
-        Entry* const entry = unanswered(peer);
-        if (entry == nullptr || answer.size() > kLongest) return;
-        entry->length = static_cast<std::uint8_t>(answer.size());
-        std::ranges::copy(answer, entry->answer.begin());
+    // The request that is still being served has got this answer, or will get none.
+    void complete(std::uint16_t id, Bytes answer) {
+        for (Entry*& newest : kinds_) {
+            Entry** const link = unanswered(newest, id);
+            if (link == nullptr) continue;
+            // Without memory it is as if each answer to it were lost.
+            if (insert(link, (*link)->mark, answer, (*link)->kept_s)) remove(&(*link)->next);
+            return trim(newest);
+        }
     }
-    void forget(const Peer& peer) {
-        if (Entry* const entry = unanswered(peer)) entry->is_used = false;
+    void forget(std::uint16_t id) {
+        for (Entry*& newest : kinds_) {
+            if (Entry** const link = unanswered(newest, id)) return remove(link);
+        }
+    }
+
+    void clear() {
+        for (Entry*& newest : kinds_) {
+            while (newest != nullptr) remove(&newest);
+        }
     }
 
   private:
-    static constexpr std::size_t kPlaces = 32;
-
     struct Entry {
-        bool is_for(const Peer& one, std::uint32_t request) const {
-            return is_used && mark == request && peer == one;
-        }
+        bool is_over(std::uint32_t now_s) const { return now_s - kept_s >= kLifetimeS; }
+        Bytes answer() const { return {reinterpret_cast<const std::uint8_t*>(this + 1), length}; }
 
-        bool is_used = false;
-        std::uint8_t length = 0;
-        Peer peer{};
-        std::uint32_t mark = 0;
-        std::uint32_t kept_s = 0;
-        std::array<std::uint8_t, kLongest> answer{};
+        Entry* next;
+        Mark mark;
+        std::uint32_t kept_s;
+        std::size_t length;  // of the answer, which follows
     };
 
-    Entry* unanswered(const Peer& peer) {
-        const auto found = std::ranges::find_if(entries_, [&](const Entry& entry) {
-            return entry.is_used && entry.length == 0 && entry.peer == peer;
-        });
-        return found != entries_.end() ? &*found : nullptr;
+    static std::size_t kind_of(const Mark& mark) {
+        return mark.code == kGet ? 0 : mark.code == kPut ? 1 : 2;
     }
 
-    std::array<Entry, kPlaces> entries_{};
-    std::size_t next_ = 0;
+    static bool insert(Entry** link, const Mark& mark, Bytes answer, std::uint32_t kept_s) {
+        void* const room = kAllocate(sizeof(Entry) + answer.size());
+        if (room == nullptr) return false;
+        *link = new (room) Entry{*link, mark, kept_s, answer.size()};
+        std::ranges::copy(answer, reinterpret_cast<std::uint8_t*>(*link + 1));
+        return true;
+    }
+
+    static void remove(Entry** link) { kFree(std::exchange(*link, (*link)->next)); }
+
+    static void trim(Entry*& newest) {
+        const std::uint32_t now_s = newest->kept_s;
+        std::size_t used = 0;
+        for (Entry** link = &newest; *link != nullptr;) {
+            used += sizeof(Entry) + (*link)->length;
+            used > kRoom || (*link)->is_over(now_s) ? remove(link) : void(link = &(*link)->next);
+        }
+    }
+
+    static Entry** unanswered(Entry*& newest, std::uint16_t id) {
+        for (Entry** link = &newest; *link != nullptr; link = &(*link)->next) {
+            if ((*link)->mark.id == id && (*link)->length == 0) return link;
+        }
+        return nullptr;
+    }
+
+    std::array<Entry*, 3> kinds_{};  // each with the newest first
 };
 
 }  // namespace coap_kit

@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <random>
 #include <vector>
 
 #include "platform/bytes/testing.h"
+#include "platform/coap/answers.h"
 #include "platform/testing/mutate/mutate.h"
 
 namespace {
@@ -91,6 +93,43 @@ TEST(CoapKit, WhatSurvivesDamageCanBeWrittenAgain) {
             ASSERT_NE("", written(message));
         }
     }
+}
+
+std::size_t g_used;  // by what follows
+
+void* allocate(std::size_t size) {
+    auto* const block = static_cast<std::size_t*>(std::malloc(sizeof size + size));
+    g_used += * block = size;
+    return block + 1;
+}
+void give_back(void* memory) {
+    auto* const block = static_cast<std::size_t*>(memory) - 1;
+    g_used -= *block;
+    std::free(block);
+}
+
+TEST(CoapKit, AnAnswerStaysKnownBehindOthersOfOtherKinds) {
+    const auto mark = [](std::uint8_t code, int id) {
+        return mark_of(
+            std::vector{std::uint8_t{0x40}, code, std::uint8_t(id >> 8), std::uint8_t(id)});
+    };
+    const auto answer = bytes_of("60 44 1234 0102030405060708");
+    {
+        AnswerMemory<allocate, give_back> memory;
+        for (const auto& [order, other] : {std::pair(kPost, kPut), {kPut, kGet}, {kGet, kDelete}}) {
+            for (int id = 0; id < 200; ++id) memory.keep(mark(order, id), answer, 0);
+            for (int id = 0; id < 10'000; ++id) memory.keep(mark(other, id), answer, 0);
+            for (int id = 0; id < 200; ++id) {
+                const auto found = memory.find(mark(order, id), 246);
+                ASSERT_TRUE(found && std::ranges::equal(*found, answer)) << id;
+            }
+        }
+        EXPECT_FALSE(memory.find(mark(kGet, 0), 247));
+        EXPECT_LE(g_used, 3 * 8192u);
+        memory.keep(mark(kGet, 1), answer, 247);
+        EXPECT_LE(g_used, 2 * 8192u + 100) << "the others are over";
+    }
+    EXPECT_EQ(0u, g_used);
 }
 
 TEST(CoapKit, MutatedMessagesAreRefusedOrCanBeWrittenAgain) {

@@ -252,7 +252,7 @@ int dxi_Coap_Reconnect(coap_session_id id, const char* local_address,
 
 void coap_forget_request(coap_session_id id, std::uint16_t message_id) {
     with_locked_session(id, [=](Session& session) {
-        if (session.answers) session.answers->forget(message_id);
+        session.answers.forget(message_id);
         return kOk;
     });
 }

@@ -1,6 +1,5 @@
 // One received datagram: who gets it, and what is answered at once.
 #include <cstring>
-#include <memory>
 
 #include "dataservices/iot_app/coap/transaction.h"
 #include "dataservices/iot_app/lwm2m/support/support.h"
@@ -92,23 +91,17 @@ Callbacks with_transaction(Session& session, Transaction& transaction, Received&
     return due;
 }
 
-// What was carried out must not be carried out again when the peer repeats it. Reading twice does
-// no harm, and the values may be long.
-bool is_repeated(Session& session, const coap_message& message, std::uint32_t mark) {
-    if (message.type != kConfirmable || !is_request(message.code) || message.code == kGet)
-        return false;
-    if (!session.answers) {
-        void* const room = heap::malloc(sizeof(AnswerMemory));
-        if (room == nullptr) return false;
-        session.answers.reset(std::construct_at(static_cast<AnswerMemory*>(room)));
-    }
+// What was carried out must not be carried out again when the peer repeats it. Nor may a read reach
+// its application again, which may be giving its values one by one.
+bool is_repeated(Session& session, const coap_message& message, const coap_kit::Mark& mark) {
+    if (message.type != kConfirmable || !is_request(message.code)) return false;
     const std::uint32_t now = lwm2m_gettime();
-    if (const auto answer = session.answers->find(message.id, mark, now)) {
+    if (const auto answer = session.answers.find(mark, now)) {
         IOTAPP_LOG(HIGH, "COAP: Request %u is repeated\n", message.id);
         if (!answer->empty()) coap_buffer_send(session, *answer, CoapSending::kOnce);
         return true;
     }
-    session.answers->keep(message.id, mark, {}, now);
+    session.answers.keep(mark, {}, now);
     return false;
 }
 
@@ -129,7 +122,7 @@ Callbacks without_transaction(Session& session, Received& received) {
         return {};
     }
     if (message.type == kReset) IOTAPP_LOG(HIGH, "COAP: Received NON CON request message type\n");
-    if (is_repeated(session, message, AnswerMemory::mark_of(received.datagram()))) return {};
+    if (is_repeated(session, message, coap_kit::mark_of(received.datagram()))) return {};
     return {.request = session.config.callback != nullptr ? received.take() : nullptr};
 }
 

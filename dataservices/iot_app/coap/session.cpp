@@ -120,7 +120,7 @@ void coap_close(coap::Session& session) {
     session.is_destroyed = true;
     coap::drop_transactions(session);
     session.block1 = {};
-    session.answers.reset();
+    session.answers.clear();
     coap::close_connection(session, false);
     if (session.module != 0) net_utils_del_shm_region(session.id, net::kRegionCoap, session.module);
 }

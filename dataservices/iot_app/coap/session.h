@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <utility>
 
+#include "core/memory/heap.h"
+#include "core/memory/reserve.h"
 #include "dataservices/iot_app/coap/block1.h"
 #include "dataservices/iot_app/coap/connection.h"
 #include "dataservices/iot_app/coap/dxi_coap.h"
@@ -17,8 +19,7 @@ namespace coap {
 
 struct Transaction;
 
-// By message id.
-using AnswerMemory = coap_kit::AnswerMemory<std::uint16_t>;
+using AnswerMemory = coap_kit::AnswerMemory<heap::malloc_spare, heap::free>;
 
 struct Session {
     Memory memory() const;
@@ -37,7 +38,7 @@ struct Session {
     Connection connection;
     Transaction* transactions = nullptr;
     Block1State block1;
-    heap::Ptr<AnswerMemory> answers;  // null before the first request that changes something
+    AnswerMemory answers;
     // The ids of those last messages that were responses by themselves, each in its id's place.
     std::array<std::uint16_t, 64> responses{};
 };

@@ -217,20 +217,16 @@ TEST(Session, ARepeatedRequestIsAnsweredAgainAndNotCarriedOut) {
             return peer.receive();
         };
         client.acknowledges = false;
-        peer.send(request(kPost, 1));
-        EXPECT_EQ(client.next_message().code, kPost);
-        peer.send(request(kPost, 1));
-        EXPECT_EQ(peer.receive(2), "") << "it is being served";
-        const std::string first = answer(1, "done");
-        peer.send(request(kPost, 1));
-        EXPECT_EQ(peer.receive(), first);
-        EXPECT_TRUE(client.messages.empty());
-
-        peer.send(request(kDelete, 1));  // the same id, as after the peer's restart
-        EXPECT_EQ(client.next_message().code, kDelete);
-        EXPECT_GT(answer(1, std::string(200, 'x')).size(), 200u);
-        peer.send(request(kDelete, 1));
-        EXPECT_EQ(peer.receive(), "\x60\x44\x12\x01"s) << "too long to be kept whole";
+        for (const char method : {kGet, kPost, kDelete}) {  // an id again, as after its restart
+            peer.send(request(method, 1));
+            EXPECT_EQ(client.next_message().code, method);
+            peer.send(request(method, 1));
+            EXPECT_EQ(peer.receive(2), "") << "it is being served";
+            const std::string first = answer(1, std::string(1000, method));
+            peer.send(request(method, 1));
+            EXPECT_EQ(peer.receive(), first);
+            EXPECT_TRUE(client.messages.empty());
+        }
 
         for (int turn = 0; turn < 2; ++turn) {
             peer.send(request(kPut, 2));

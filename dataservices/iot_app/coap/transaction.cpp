@@ -61,14 +61,6 @@ Result transmit(Session& session, const Transaction& transaction) {
                                                         : CoapSending::kRetransmission);
 }
 
-// For a request that its peer repeats. One that is too long loses its options and its payload.
-void keep_answer(Session& session, std::uint16_t id, std::span<const std::uint8_t> packet) {
-    if (!session.answers) return;
-    const std::size_t without_content = kHeaderSize + (packet[0] & 15);
-    session.answers->complete(
-        id, packet.size() <= AnswerMemory::kLongest ? packet : packet.first(without_content));
-}
-
 // Its message stays.
 void remove(Session& session, Transaction& transaction) {
     Transaction** link = &session.transactions;
@@ -292,6 +284,7 @@ void coap::acknowledge(Session& session, std::uint16_t id) {
 Result coap_send_message(Session& session, const coap_message& message, const Memory& memory) {
     Packet packet;
     if (const Result failure = serialize(message, memory, packet)) return failure;
-    if (message.type >= kAcknowledgement) keep_answer(session, message.id, packet.view());
+    // For a request that its peer repeats.
+    if (message.type >= kAcknowledgement) session.answers.complete(message.id, packet.view());
     return coap_buffer_send(session, packet.view(), CoapSending::kOnce);
 }

@@ -101,7 +101,7 @@ TEST(AgentCoap, AnswersEachKindOfMessage) {
             {.type = coap_kit::kNonConfirmable, .code = coap_kit::kGet, .uri_path = "1/1/1"});
         EXPECT_EQ(coap_kit::kNonConfirmable, unconfirmed.message().type);
         one.agent.server().state = Lwm2mRegistrationState::kNotRegistered;
-        EXPECT_EQ(kSilence, one.ask(lifetime));
+        EXPECT_EQ(kSilence, one.ask(from_hex("41 01 1235 07 b131 0131 0131 60")));
     });
 }
 
@@ -346,12 +346,28 @@ TEST(AgentCoap, ARepeatedRequestIsAnsweredAgainAndNotCarriedOut) {
         const auto records = [&] { return ListHead_Count(&one.agent.core()->access_records); };
         const std::string answer = one.ask(encoded(create));
         const int after_one = records();
-        one.network.heard.clear();  // an update
+        for (int stranger = 0; stranger < 20; ++stranger)
+            one.network.send(encoded(create), 9000 + stranger);
+        one.agent.run_for(1000);
+        one.network.heard.clear();  // with an update
         EXPECT_EQ(answer, one.ask(encoded(create)));
         EXPECT_EQ(after_one, records());
         create.id = 6;
         one.ask(encoded(create));
         EXPECT_LT(after_one, records());
+    });
+}
+
+// Its server has taken the first answer, and drops one to the same request.
+TEST(AgentCoap, ARepeatedObserveLeavesWhatHasYetToBeTold) {
+    run_registered([](Registered& one) {
+        one.ask({.code = coap_kit::kPut, .uri_path = "1/1/5", .uri_query = "pmin=10"});
+        const std::string observe =
+            encoded({.code = coap_kit::kGet, .uri_path = "1/1/5", .observe = 0, .accept = 0});
+        const std::string answer = one.ask(observe);
+        TarnStaticClient_WriteServerValue(one.agent.client, 1, 5, 7);
+        EXPECT_EQ(answer, one.ask(observe));
+        EXPECT_EQ("7", one.network.await(one.agent, 30).payload());
     });
 }
 

@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <string>
 
-#include "m2m/lwm2m/core/context.h"
+#include "m2m/lwm2m/core/core.h"
 #include "m2m/lwm2m/push/push.h"
 #include "m2m/lwm2m/services/contexts.h"
 
@@ -118,17 +118,31 @@ int unsent_answers(const CoapLayer& layer) {
     return count;
 }
 
-// `mark` is that of the datagram. Reading twice does no harm, and the values may be long.
-Status serve(CoapLayer& layer, NetworkAddress& peer, const Message& request, std::uint32_t mark) {
+// Null for a stranger, who gets no place. One more server has that of whoever was silent longest.
+Answered* answered_of(CoapLayer& layer, const Address& peer) {
+    if (layer.context == nullptr ||
+        Lwm2mSecurity_FindByAddress(layer.context, &peer, kPreferRegistered) == nullptr) {
+        return nullptr;
+    }
+    auto found = std::ranges::find(layer.answered, peer, &Answered::server);
+    if (found == layer.answered.end()) {
+        found = std::ranges::min_element(layer.answered, {}, &Answered::used_s);
+        found->server = peer;
+        found->answers.clear();
+    }
+    found->used_s = brant_lwm2m_time_seconds(nullptr);
+    return &*found;
+}
+
+Status serve(CoapLayer& layer, NetworkAddress& peer, const Message& request,
+             const coap_kit::Mark& mark) {
     if (request.block1 && (request.block1->has_more || request.block1->number != 0)) {
         AGENT_TRACE(ERROR, "Block1 NOT IMPLEMENTED\n");
         return {coap_kit::kNotImplemented, "NoBlock1Support"};
     }
-    const bool is_remembered =
-        request.type == coap_kit::kConfirmable && request.code != coap_kit::kGet;
-    const std::uint32_t now_s = brant_lwm2m_time_seconds(nullptr);
-    if (is_remembered) {
-        if (const auto answer = layer.answered.find(peer.address, mark, now_s)) {
+    Answered* const known = answered_of(layer, peer.address);
+    if (known != nullptr) {
+        if (const auto answer = known->answers.find(mark, known->used_s)) {
             AGENT_TRACE(LOG, "Request %u has been served: answer it again\n", request.id);
             er_coap_net_send(layer, &peer, *answer);
             return {};
@@ -155,9 +169,8 @@ Status serve(CoapLayer& layer, NetworkAddress& peer, const Message& request, std
     }
     cut_block(request, &response);
     if (!encode(*transaction, response)) return {kNotEncoded};
-    if (is_remembered) {
-        layer.answered.keep(peer.address, mark, {transaction->bytes.get(), transaction->length},
-                            now_s);
+    if (known != nullptr) {
+        known->answers.keep(mark, {transaction->bytes.get(), transaction->length}, known->used_s);
     }
     er_coap_send_trans(layer, std::move(transaction));
     return {};
@@ -194,7 +207,7 @@ bool coap_receive(CoapLayer* layer) {
                 in.source != nullptr ? Lwm2mCore_FormatAddressText(&in.source->address) : "",
                 in.bytes.size());
 
-    const std::uint32_t mark = layer->answered.mark_of(in.bytes);
+    const coap_kit::Mark mark = coap_kit::mark_of(in.bytes);
     Message message;
     Status status = parse(in.bytes, &message);
     if (in.bytes.size() > kLongestMessage) status = {coap_kit::kTooLarge, "Message too large"};

@@ -1,6 +1,10 @@
 // Inside `coap`: the layer, and what its files ask of each other.
 #pragma once
 
+#include <array>
+
+#include "core/memory/heap.h"
+#include "core/memory/reserve.h"
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/base/secrets.h"
 #include "m2m/lwm2m/coap/coap.h"
@@ -54,6 +58,13 @@ struct Destroy {
 };
 using TransactionPtr = std::unique_ptr<Transaction, Destroy>;
 
+// What a server has been answered.
+struct Answered {
+    Address server;
+    std::uint32_t used_s = 0;
+    coap_kit::AnswerMemory<heap::malloc_spare, heap::free> answers;
+};
+
 struct CoapLayer {
     std::uint16_t next_id() {
         if (++last_id == 0) ++last_id;  // to the core, 0 means a failure
@@ -66,7 +77,7 @@ struct CoapLayer {
 
     std::uint16_t last_id = 0;
     ListHead transactions;  // the oldest first
-    coap_kit::AnswerMemory<Address> answered;
+    std::array<Answered, 8> answered;
 
     std::uint8_t received[2 * kLongestMessage];  // enough to see that one is too long
     std::uint8_t answer[kAnswerSize];

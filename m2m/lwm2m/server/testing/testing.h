@@ -75,7 +75,10 @@ inline coap_kit::Bytes bytes(std::string_view text) {
     return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
-inline std::string encoded(const Message& message) {
+// A request without an id gets a new one: with the same it would be a repetition.
+inline std::string encoded(Message message) {
+    static std::uint16_t last_id = 0x4000;
+    if (message.is_request() && message.id == 0) message.id = ++last_id;
     std::vector<std::uint8_t> buffer(room_for(message));
     return {buffer.begin(), buffer.begin() + serialise(message, buffer)};
 }
