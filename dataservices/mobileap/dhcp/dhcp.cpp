@@ -137,8 +137,8 @@ std::optional<std::uint32_t> dhcps_next_free() {
     return {};
 }
 
-// The one that has not been asked for for longest, if it has run out, a host has left since, or its
-// client has declined it.
+// The one that has not been asked for for longest, if its client has given it back or declined it,
+// it has run out, or a host has left since.
 Lease* find_abandoned() {
     const std::uint64_t lease_ticks = std::uint64_t{g.lease_s} * net::kTicksPerSecond;
     Lease* found = nullptr;
@@ -146,7 +146,7 @@ Lease* find_abandoned() {
         const bool has_run_out = net::long_ticks() >= lease.last_asked + lease_ticks;
         const bool has_left = lease.last_asked <= g.asked_before_leaving;
         const bool is_declined = lease.client == Client{};
-        const bool is_held = !has_run_out && !has_left && !is_declined;
+        const bool is_held = lease.is_in_use && !has_run_out && !has_left && !is_declined;
         if (lease.address == 0 || is_held) continue;
         if (found == nullptr || lease.last_asked < found->last_asked) found = &lease;
     }

@@ -87,7 +87,7 @@ TEST(Dhcp, GrantsOnlyTheClientsOwnLease) {
         set_pool(100, 100);
         EXPECT_EQ(client.offer_to(2), 100);
         client.ask(dhcp_message(kRelease, 2, {}, on_cable(100)));
-        EXPECT_EQ(client.offer_to(3), -1) << "the search does not wrap";
+        EXPECT_EQ(client.offer_to(3), 100);
     });
 }
 
@@ -130,6 +130,18 @@ TEST(Dhcp, ServesNewClientsInPlaceOfThoseWhoseLeasesHaveRunOut) {
         EXPECT_EQ(client.offer_to(11), 21);
         EXPECT_EQ(client.verdict(11, join(asking_for(21), kList)), kAck);
         EXPECT_EQ(client.verdict(1, kList, on_cable(20)), kAck);
+    });
+}
+
+TEST(Dhcp, GivesWhatIsGivenBackToWhoHasAskedInVain) {
+    with_server([](Client& client) {
+        for (std::uint8_t n = 1; n <= 10; ++n) EXPECT_EQ(client.offer_to(n), 19 + n);
+        for (int last = 30; last <= 60; ++last) EXPECT_EQ(client.offer_to(11), last);
+        EXPECT_EQ(client.offer_to(11), -1);
+        client.ask(dhcp_message(kRelease, 5, {}, on_cable(24)));
+        EXPECT_EQ(client.offer_to(11), 24);
+        EXPECT_EQ(client.verdict(11, join(asking_for(24), kList)), kAck);
+        EXPECT_EQ(client.offer_to(5), -1);
     });
 }
 
