@@ -10,6 +10,9 @@ constexpr std::uint32_t kInUseFor = net::kTicksPerSecond;
 constexpr std::uint32_t kRetryAfter = net::kTicksPerSecond;
 constexpr std::uint32_t kMostRequests = 3;
 constexpr std::uint32_t kMostPending = 8;  // for all neighbours together
+// The module serves ten users behind the cable, and some may have fixed addresses. Too few entries
+// would cost those who download at the same time their packets.
+constexpr std::size_t kEntries = 16;
 
 struct Message {
     static constexpr std::uint32_t kSize = 28;
@@ -56,7 +59,7 @@ struct arp_entry {
     std::uint32_t requests;
     bool is_resolved;
 };
-std::array<arp_entry, 8> table;
+std::array<arp_entry, kEntries> table;
 
 void clear(arp_entry& entry) {
     net::free_all(entry.pending);

@@ -501,18 +501,18 @@ TEST(Arp, ASilentNeighbourLeavesBuffersForOthers) {
     });
 }
 
-TEST(Arp, ANinthNeighbourReplacesTheOneUsedLongestAgo) {
+TEST(Arp, ASeventeenthNeighbourReplacesTheOneUsedLongestAgo) {
     run([] {
         Tap network;
         Cable cable;
-        for (std::uint8_t host = 11; host <= 19; ++host) {
+        for (std::uint8_t host = 11; host <= 27; ++host) {
             network.send(
                 ip4_packet(kFar, net::ipv4(192, 168, 225, host), net::kUdp, pattern(1000)));
             settle();
         }
         EXPECT_EQ(pk_free_count(), 32u - 8);
         EXPECT_EQ(arp_delete(net::ipv4(192, 168, 225, 11), nullptr), 0);
-        EXPECT_EQ(arp_delete(0, nullptr), 8);
+        EXPECT_EQ(arp_delete(0, nullptr), 16);
         EXPECT_TRUE(pools_are_full());
     });
 }
