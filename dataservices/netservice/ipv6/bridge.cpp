@@ -152,13 +152,24 @@ void share_advertisement(const net_pkt* packet, const Ip6Header& header) {
     if (copy != nullptr) send_to_host(copy, header.destination.is_multicast());
 }
 
+// It tells the name servers where the routers name none, and goes to the link-local address that
+// has asked.
+bool is_dhcp_answer(const net_pkt* packet, const Ip6Header& header) {
+    constexpr std::uint16_t kClientPort = 546;
+    net::Peek<4> ports(packet, Ip6Header::kSize);
+    ports.reader().skip(2);
+    return header.next_header == net::kUdp && ports.reader().be16() == kClientPort;
+}
+
 int to_host(net_pkt* packet, const Ip6Header& header) {
     const auto type = icmp_type(packet, header);
     if (header.source.is_link_local() && type) {
         if (type == net::kNeighbourAdvertisement) return send_to_host(packet, false);
         return net::drop(packet, net::kNotBridged);
     }
-    if (!header.destination.is_global()) return net::drop(packet, net::kFailed);
+    if (!header.destination.is_global() && !is_dhcp_answer(packet, header)) {
+        return net::drop(packet, net::kFailed);
+    }
     if (!is_the_hosts(header.destination)) return net::drop(packet, net::kNotBridged);
     return send_to_host(packet, false);
 }

@@ -446,6 +446,13 @@ TEST(Bridge, TheHostIsOnTheLinkItself) {
             ip6_packet(kHost6, ipv6({0xFF02, 0, 0, 0, 0, 0, 1, 2}), net::kUdp, Bytes(8));
         cable.send(0x86DD, for_server);
         EXPECT_EQ(only(network.take()), for_server);
+        const auto from_server = [](std::uint16_t port) {
+            return ip6_packet(kRouter, kHost6, net::kUdp,
+                              join(be16(547), be16(port), be16(8), be16(0)));
+        };
+        network.send(from_server(22));
+        network.send(from_server(546));
+        EXPECT_EQ(only(cable.take()), to_host(from_server(546)));
 
         const Bytes mtu = join(Bytes{5, 1, 0, 0}, be32(1500));
         const Bytes advertised =
