@@ -32,7 +32,7 @@ void measure_round_trip(tcpcb* tp) {
 }
 
 void widen_congestion_window(tcpcb* tp) {
-    const std::uint32_t segment = tp->t_maxseg;
+    const std::uint32_t segment = present_segment_size(tp);
     const std::uint32_t growth = tp->snd_cwnd <= tp->snd_ssthresh
                                      ? segment
                                      : std::max(kLeastGrowth, segment * segment / tp->snd_cwnd);
@@ -41,9 +41,10 @@ void widen_congestion_window(tcpcb* tp) {
 
 void add_holes(tcpcb* tp, Range gap) {
     Holes& holes = tp->holes;
+    const std::uint32_t segment = present_segment_size(tp);
     Seq start = std::max(gap.start, holes.sent_up_to);
     while (start < gap.end && holes.count < Holes::kMost) {
-        const Seq end = std::min(gap.end, start + tp->t_maxseg);
+        const Seq end = std::min(gap.end, start + segment);
         holes.ranges[holes.count++] = {std::exchange(start, end), end};
     }
 }
@@ -120,9 +121,10 @@ void note_blocks(tcpcb* tp, const Header& header) {
 }
 
 void restart_slowly(tcpcb* tp) {
-    const std::uint32_t segments = std::min(tp->snd_wnd, tp->snd_cwnd) / 2 / tp->t_maxseg;
-    tp->snd_ssthresh = std::max(segments, 2u) * tp->t_maxseg;
-    tp->snd_cwnd = tp->t_maxseg;
+    const std::uint32_t segment = present_segment_size(tp);
+    const std::uint32_t segments = std::min(tp->snd_wnd, tp->snd_cwnd) / 2 / segment;
+    tp->snd_ssthresh = std::max(segments, 2u) * segment;
+    tp->snd_cwnd = segment;
 }
 
 }  // namespace tcp

@@ -1,4 +1,5 @@
 // The list of control blocks: their addresses, their beginning and their end.
+#include <algorithm>
 #include <new>
 #include <utility>
 
@@ -61,6 +62,12 @@ Address first_own_address(sock::Family family) {
     if (family == sock::kInet) return Address::v4(first->address);
     const ip6_inaddr* record = first->ipv6.addresses[net::kGlobalSlot];
     return Address::v6(record != nullptr ? record->address : ip6_addr{});
+}
+
+// Into an unfragmented packet.
+std::uint32_t what_fits(const net_if& iface, sock::Family family) {
+    const std::uint32_t mtu = family == sock::kInet ? iface.mtu : iface.ipv6.mtu;
+    return mtu - iface.link_header - sock::ip_header_size(family) - kHeaderSize;
 }
 
 void count_end(const tcpcb* tp, int error = 0) {
@@ -167,12 +174,15 @@ std::uint32_t tcp_mss(const tcpcb* tp) {
         if (tp->is(kUserSegmentSize)) return tp->t_maxseg;
         return family == sock::kInet ? kSegmentWithoutRoute4 : kSegmentWithoutRoute6;
     }
-    const std::uint32_t mtu = family == sock::kInet ? iface->mtu : iface->ipv6.mtu;
-    const std::uint32_t fits =
-        mtu - iface->link_header - sock::ip_header_size(family) - kHeaderSize;
-    const std::uint32_t size = tp->t_maxseg != 0 ? tp->t_maxseg : fits;
+    const std::uint32_t size = tp->t_maxseg != 0 ? tp->t_maxseg : what_fits(*iface, family);
     MSG(kMsgLow, "mss=%d", static_cast<int>(size));
     return size;
+}
+
+std::uint32_t present_segment_size(const tcpcb* tp) {
+    const net_if* iface = sock::interface_with(tp->local.address);
+    if (iface == nullptr) return tp->t_maxseg;
+    return std::min<std::uint32_t>(tp->t_maxseg, what_fits(*iface, tp->so->so_domain));
 }
 
 void begin_sending(tcpcb* tp, Seq iss) {

@@ -158,6 +158,9 @@ int bind(tcpcb* tp, sock::Endpoint wanted);
 int set_peer(tcpcb* tp, sock::Endpoint peer);  // with a local address and port, if it has none
 tcpcb* find(const sock::Endpoint& local, const sock::Endpoint& foreign);
 std::uint32_t tcp_mss(const tcpcb* tp);
+// At most `t_maxseg`: the interface's MTU changes with each data call, and falls when a router on
+// the way refuses a longer packet. Firewalls may drop the fragments of longer segments.
+std::uint32_t present_segment_size(const tcpcb* tp);
 void begin_sending(tcpcb* tp, Seq iss);
 void enter_time_wait(tcpcb* tp);
 void await_fin(tcpcb* tp);  // in FIN_WAIT_2, for a socket that nobody reads

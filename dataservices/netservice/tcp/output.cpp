@@ -74,11 +74,12 @@ std::uint32_t usable_window(tcpcb* tp) {
     return window;
 }
 
-bool is_worth_sending(const tcpcb* tp, std::uint32_t offset, std::uint32_t length) {
+bool is_worth_sending(const tcpcb* tp, std::uint32_t offset, std::uint32_t length,
+                      std::uint32_t segment) {
     const bool idle = tp->snd_una == tp->snd_max;
     const bool is_all = offset + length == buffered(tp);
     const bool closes = tp->t_state > State::kCloseWait;
-    return length > tp->t_maxseg / 3u || (is_all && (idle || closes || tp->is(kNoDelay))) ||
+    return length > segment / 3 || (is_all && (idle || closes || tp->is(kNoDelay))) ||
            tp->t_force || length >= tp->max_sndwnd / 2 || tp->snd_nxt < tp->snd_max;
 }
 
@@ -94,18 +95,18 @@ bool is_window_worth_announcing(const tcpcb* tp, bool has_data) {
 
 std::optional<Plan> plan_data(tcpcb* tp, std::uint8_t flags) {
     const std::uint32_t reach = std::min(buffered(tp), usable_window(tp));
-    const std::uint32_t offset = tp->snd_nxt - tp->snd_una;
+    const std::uint32_t offset = tp->snd_nxt - tp->snd_una, segment = present_segment_size(tp);
     Plan plan{tp->snd_nxt, 0, flags};
     if (tp->is(kPeerTakesBlocks) && tp->is(kBlocksDue)) report_blocks(tp, plan.options);
 
     const bool bursts = offset >= 2u * tp->t_maxseg && pk_free_count() <= net::left_by::kBurst;
     if (reach > offset && !bursts) {
-        if (plan.options.size() >= tp->t_maxseg) plan.options = {};
-        plan.length = std::min(reach - offset, tp->t_maxseg - plan.options.size());
+        if (plan.options.size() >= segment) plan.options = {};
+        plan.length = std::min(reach - offset, segment - plan.options.size());
     }
     if (offset + plan.length != buffered(tp) || is_probing(tp)) plan.flags &= ~kFin;
 
-    const bool wanted = (plan.length != 0 && is_worth_sending(tp, offset, plan.length)) ||
+    const bool wanted = (plan.length != 0 && is_worth_sending(tp, offset, plan.length, segment)) ||
                         tp->is(kAckNow) || plan.has(kFin) ||
                         (plan.length != 0 && tp->snd_up > tp->snd_nxt) ||
                         is_window_worth_announcing(tp, plan.length != 0);

@@ -1,6 +1,7 @@
 // Both ends of a connection on this stack, over the loopback.
 #include "core/memory/heap.h"
 #include "dataservices/netservice/inet/testing.h"
+#include "dataservices/netservice/ipv4/ipv4.h"
 #include "dataservices/netservice/tcp/tcp.h"
 
 namespace {
@@ -53,6 +54,23 @@ TEST(TcpTransfer, BothWaysAtOnceInEitherFamilyWithoutARetransmission) {
         EXPECT_EQ(pk_failures(), 0u);
         EXPECT_LT(now_s(), 2);
         expect_nothing_left();
+    });
+}
+
+// A new data call may have another MTU, and a router on the way may have a smaller one.
+TEST(TcpTransfer, SegmentsFitTheMtuThatTheInterfaceHasNow) {
+    run([] {
+        net_if* const iface = net_if_find_by_address(net::kLoopback);
+        const std::uint32_t before = iface->mtu, before6 = iface->ipv6.mtu;
+        for (const sock::Family family : {sock::kInet, sock::kInet6}) {
+            const auto [client, server] = connected_pair(family);
+            iface->mtu = iface->ipv6.mtu = 1000;
+            exchange(client, server, 20'000);
+            iface->mtu = before;
+            iface->ipv6.mtu = before6;
+        }
+        EXPECT_EQ(ip_mib.ipFragCreates, 0u);
+        EXPECT_EQ(iface->ipv6.stats.fragments_made, 0u);
     });
 }
 
