@@ -288,6 +288,30 @@ TEST(Mobap, FindsIpv4AddressesAlsoWhenOnlyIpv6NameServersAreKnown) {
     });
 }
 
+TEST(Mobap, AsksTheOtherFamilysNameServerWhereOneIsSilent) {
+    with_manager("Autoconnect=1\n", [](Listener& listener) {
+        UsbPort::set_dtr(true);
+        listener.news();
+        Tap network;
+        Host host;
+        const Bytes four = bytes_of(address_on(0, 3)), six = join(address6_on(0, 3).bytes);
+        for (const std::uint8_t type : {1, 28}) {
+            host.send(
+                udp4({kHost, 4000}, {kModuleOnCable, 53},
+                     join(be32(0x100), be16(1), Bytes(6), Bytes{1, 'a', 0, 0, type}, be16(1))));
+            sleep_ms(3000);
+            std::vector<Bytes> asked;
+            for (const Bytes& query : network.take()) {
+                const bool is_six = query.at(0) >> 4 == 6;
+                asked.push_back(is_six ? part(query, 24, 16) : part(query, 16, 4));
+            }
+            EXPECT_EQ(asked, type == 1 ? (std::vector{four, six}) : (std::vector{six, four}));
+            sleep_ms(5000);  // nobody waits for it any more
+            network.take();
+        }
+    });
+}
+
 TEST(Mobap, LeavesItsNameServersPlacesToOthersWhenItsCallHasEnded) {
     with_manager("Autoconnect=1\n", [](Listener& listener) {
         const auto add = [](const char* server) {

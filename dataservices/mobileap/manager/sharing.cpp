@@ -94,19 +94,26 @@ std::optional<netmgr_addr_info> addresses_of(mobap_family family) {
     return info;
 }
 
-dns::Servers servers_of(mobap_family family) {
-    const netmgr_addr_info info = addresses_of(family).value_or(netmgr_addr_info{});
-    return dns::Servers(stack_family(family), info.primary_dns, info.secondary_dns);
+// The first ones of each family, then the second ones.
+dns::Servers servers_of(std::initializer_list<mobap_family> families) {
+    dns::Servers all;
+    for (const auto server : {&netmgr_addr_info::primary_dns, &netmgr_addr_info::secondary_dns}) {
+        for (const mobap_family family : families) {
+            const dss_address one = addresses_of(family).value_or(netmgr_addr_info{}).*server;
+            if (one.valid) all.add(stack_family(family), one.bytes);
+        }
+    }
+    return all;
 }
 
 // The host's names are looked up with the calls' own servers, whatever others have set for the
-// link. A network may name servers of one family only: they know the addresses of both.
+// link. Those of either family know the addresses of both: a network may name only the ones, and
+// the others may be silent.
 void serve_names(mobap_family family, mobap_family other) {
     const net_if* link = link_of(family);
-    dns::Servers servers = servers_of(family);
-    const bool has_own = !servers.empty() || has_servers(family, link);
-    if (!has_own) servers = servers_of(other);
-    addresses_of(family) && (has_own || !servers.empty())
+    const bool takes_links = servers_of({family}).empty() && has_servers(family, link);
+    const dns::Servers servers = takes_links ? dns::Servers() : servers_of({family, other});
+    addresses_of(family) && (takes_links || !servers.empty())
         ? dns_proxy_enable(stack_family(family), link->index(), servers)
         : dns_proxy_disable(stack_family(family));
 }

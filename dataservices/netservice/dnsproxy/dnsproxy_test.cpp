@@ -195,6 +195,23 @@ TEST(DnsProxy, AsksTheCallsOwnServersWhateverOthersHaveSet) {
     });
 }
 
+TEST(DnsProxy, WaitsForASilentServerOnlyOnce) {
+    with_proxy([](Ends& ends) {
+        dns::Servers servers;
+        for (const std::uint8_t host : {3, 4}) {
+            const ip_addr server = address_on(1, host);
+            servers.add(sock::kInet, &server);
+        }
+        dns_proxy_enable(sock::kInet, 1, servers);
+        ends.first_is_silent = true;
+        EXPECT_EQ(ends.ask(question("\4web1"), 1500), Bytes());
+        EXPECT_NE(ends.ask(question("\4web2"), 1200), Bytes()) << "this one is of the first name";
+        EXPECT_EQ(ends.address_of("\4web3"), bytes_of(kFound)) << "the second server, at once";
+        sleep_ms(1500);
+        EXPECT_EQ(ends.host.take().size(), 1u) << "what was asked before goes on in turn";
+    });
+}
+
 // A network may name its only server twice.
 TEST(DnsProxy, TellsAtOnceThatTheOnlyServerRefuses) {
     with_proxy([](Ends& ends) {

@@ -42,11 +42,13 @@ struct Place {
     Question question;
     std::uint64_t end;
     unsigned queries = 0;
+    std::size_t first_server = 0;
 };
 
 struct Source {
     unsigned row;
     dns::Servers servers;
+    std::size_t first_server = 0;  // the one that has answered last: others may be silent
 };
 
 struct {
@@ -185,6 +187,25 @@ std::optional<sock::Address> find_known(const Question& question) {
     return own_address(question.family()).value_or(sock::Address{});
 }
 
+dns::Servers in_turn_from(std::size_t first, const dns::Servers& servers) {
+    dns::Servers turned;
+    const auto all = servers.all();
+    for (std::size_t i = 0; i < all.size(); ++i) {
+        const sock::Address& one = all[(first + i) % all.size()];
+        turned.add(one.family, one.bytes.data());
+    }
+    return turned;
+}
+
+void ask_first_from_now_on(const sock::Address& server, sock::Family family) {
+    const net::Locked locked(net::kDnsProxyLock);
+    std::optional<Source>& source = source_of(family);
+    if (!source) return;
+    const auto all = source->servers.all();
+    const auto found = std::ranges::find(all, server);
+    if (found != all.end()) source->first_server = found - all.begin();
+}
+
 void answer_from(const dns_record& record, const Question& question) {
     const auto address =
         if_usable(question.type == dns::kA ? sock::Address::v4(record.addresses4[0])
@@ -206,18 +227,23 @@ bool serve(Place& place, bool may_ask) {
     if (place.queries == 0) {
         const auto known = find_known(question);
         if (known) return answer(question, known->any() ? nullptr : &*known), true;
+        place.first_server = source->first_server;
     }
 
+    const dns::Servers servers = in_turn_from(place.first_server, source->servers);
     dns_record record;
-    if (!dns_find(question.name, question.type, &record, source->row, source->servers)) {
+    if (!dns_find(question.name, question.type, &record, source->row, servers)) {
         if (net::long_ticks() >= place.end) return true;
         if (!may_ask) return false;
         const int result = in46_reshost_nowait(question.name, question.type, &record, source->row,
-                                               place.queries++, source->servers);
+                                               place.queries++, servers);
         if (result == dns::kNoSuchName) return answer(question, nullptr, dns::kServerFailure), true;
         if (result != 0) return false;
     }
     if (record.status == dns::kPending) return false;
+    if (place.queries != 0 && record.answered_by) {
+        ask_first_from_now_on(*record.answered_by, question.family());
+    }
     return answer_from(record, question), true;
 }
 
