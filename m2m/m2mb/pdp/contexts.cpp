@@ -171,7 +171,9 @@ Activation activation_of(std::uint8_t cid, const char* apn, const char* user, co
                          std::uint8_t ip_type, std::optional<std::uint8_t> profile) {
     const auto [type, version] = kTypes[ip_type < std::size(kTypes) ? ip_type : 0];
     const auto given = [](const char* text) { return text != nullptr && *text ? text : nullptr; };
-    return {cid, {given(apn), given(user), given(password), type}, version, profile};
+    const pdp::Changes changes = {
+        .apn = given(apn), .user = given(user), .password = given(password), .added_type = type};
+    return {cid, changes, version, profile};
 }
 
 // False when the modem has not told the type. Without a context, or with another type, it may take
@@ -247,7 +249,6 @@ int activate(Handle* handle, Activation activation) {
     }
     context.attempt = activation.attempt = ++g.attempts;
     context.version = activation.version;
-    if (g.contexts[other_place(place)].attempt != 0) activation.changes.type = kWdsPdpIpv4v6;
     if (start_call(activation)) return m2mb::kDone;
 
     // The caller learns it from the result, those who have joined meanwhile from their event.

@@ -32,10 +32,11 @@ using M2MB_PDP_CALLBACK = void (*)(M2MB_PDP_T* handle, std::uint32_t event, std:
 int m2mb_pdp_init(M2MB_PDP_T** out, M2MB_PDP_CALLBACK callback, void* user_data);
 int m2mb_pdp_deinit(M2MB_PDP_T* handle);  // its contexts stay up
 
-// Writes the IP type and the texts that are not null or empty into the context's profile, and
-// starts the call. When the context has one already, the handle only joins it, unless one wants
-// IPv4 alone and the other IPv6: then both have a call. An event follows, in two minutes at the
-// latest. Of two IP families it tells only the first: the other one may come later.
+// Writes the texts that are not null or empty into the context's profile, adds the type's IP
+// families to those that it has, and starts the call with the type's alone. When the context has a
+// call already, the handle only joins it, unless one wants IPv4 alone and the other IPv6: then both
+// have one. An event follows, in two minutes at the latest. Of two IP families it tells only the
+// first: the other one may come later.
 // An APN has at most 150 characters, the other two 127. They hold for the call even when the modem
 // refuses them for the profile. Without an APN the call has the context's own.
 int m2mb_pdp_activate(M2MB_PDP_T* handle, std::uint8_t cid, const char* apn, const char* user,

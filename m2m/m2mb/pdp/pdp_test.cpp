@@ -189,7 +189,7 @@ TEST(Pdp, ActivationWritesTheProfileAndGivesAddresses) {
         EXPECT_EQ(client.events(), "up");
         const modem::Profile profile = modem::profiles().at(2);
         EXPECT_EQ(std::tie(profile.apn, profile.user, profile.password, profile.pdp_type),
-                  std::tuple("own", "me", "secret", 2u));
+                  std::tuple("own", "me", "secret", 3u));
         ip6_addr address{};
         EXPECT_EQ(m2mb_pdp_get_my_ip(client, 2, M2MB_PDP_IPV4, &address), 0);
         EXPECT_EQ(m2mb_pdp_get_my_ip(client, 2, 2, &address), 0);
@@ -201,6 +201,32 @@ TEST(Pdp, ActivationWritesTheProfileAndGivesAddresses) {
         EXPECT_EQ(m2mb_pdp_get_DNS(client, 1, M2MB_PDP_IPV4, &servers[0], &servers[1]), 1);
         EXPECT_EQ(servers[0], testing_net::address_on(1, 3));
         EXPECT_EQ(servers[1], 0u);
+    });
+}
+
+TEST(Pdp, AnActivationTakesNoIpFamilyFromTheOthers) {
+    constexpr struct {
+        wds_pdp_type before;
+        M2MB_PDP_IP_TYPE wanted;
+        wds_pdp_type after;
+    } kCases[] = {
+        {kWdsPdpIpv4v6, M2MB_PDP_IPV4, kWdsPdpIpv4v6},
+        {kWdsPdpIpv4v6, M2MB_PDP_IPV6, kWdsPdpIpv4v6},
+        {kWdsPdpIpv6, M2MB_PDP_IPV4, kWdsPdpIpv4v6},
+        {kWdsPdpIpv4, M2MB_PDP_IPV6, kWdsPdpIpv4v6},
+        {kWdsPdpIpv4, M2MB_PDP_IPV4V6, kWdsPdpIpv4v6},
+        {kWdsPdpIpv4, M2MB_PDP_IPV4, kWdsPdpIpv4},
+    };
+    run([&] {
+        Client client;
+        for (const auto& [before, wanted, after] : kCases) {
+            ASSERT_EQ(m2mb_pdp_type_set(client, 2, before), 1);
+            client.activate(2, wanted);
+            EXPECT_EQ(modem::profiles().at(2).pdp_type, after) << before << ' ' << int{wanted};
+            EXPECT_EQ(modem::calls().size(), wanted == M2MB_PDP_IPV4V6 ? 2u : 1u);
+            EXPECT_EQ(m2mb_pdp_deactivate(client, 2), 1);
+            EXPECT_EQ(client.events(), "down");
+        }
     });
 }
 

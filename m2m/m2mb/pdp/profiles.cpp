@@ -59,6 +59,12 @@ void put(std::uint8_t& present, Value& field, std::optional<Value> value) {
     field = value.value_or(0);
 }
 
+// The type that has the IP families of both.
+std::uint32_t joined(std::uint32_t type, std::uint32_t added) {
+    const bool has_ip = type == kWdsPdpIpv4 || type == kWdsPdpIpv6 || type == kWdsPdpIpv4v6;
+    return has_ip && type != added ? std::uint32_t{kWdsPdpIpv4v6} : added;
+}
+
 // The modem knows a profile by its type and APN.
 template <typename Request>
 Request about(const wds_context& entry) {
@@ -138,9 +144,9 @@ int _m2mb_pdp_setProfileSetting(std::uint8_t cid, const pdp::Changes& changes) {
     if (const int error = _m2mb_cid2APNIP(cid, &entry)) return error;
 
     auto request = about<wds_modify_by_apn_req>(entry);
-    if (changes.type != entry.pdp_type) {
-        put(request.new_pdp_type_present, request.new_pdp_type, changes.type);
-    }
+    const auto type =
+        changes.added_type ? joined(entry.pdp_type, *changes.added_type) : changes.type;
+    if (type != entry.pdp_type) put(request.new_pdp_type_present, request.new_pdp_type, type);
     if (changes.apn != nullptr && std::strcmp(changes.apn, entry.apn) != 0) {
         put(request.new_apn_present, request.new_apn, changes.apn);
     }

@@ -21,6 +21,8 @@ struct Changes {
     const char* password = nullptr;
     std::optional<std::uint32_t> type = {};
     std::optional<std::uint8_t> authentication = {};
+    // The profile keeps the IP families that it has beside this type's: others may need them.
+    std::optional<std::uint32_t> added_type = {};
 
     bool fit() const;  // no text is longer than the modem takes it
 };

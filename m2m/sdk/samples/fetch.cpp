@@ -120,8 +120,8 @@ bool is_up() {
 
 bool bring_up() {
     while (m2mb_os_sem_get(context_events, M2MB_OS_NO_WAIT) == M2MB_OS_SUCCESS) continue;
-    // Also when it is up: it would go down with the module that has activated it. IPv4 alone is for
-    // a context that nobody else uses: its profile keeps the type (see docs/network-families.md).
+    // Also when it is up: it would go down with the module that has activated it. A network that
+    // gives only IPv6 refuses IPv4 (see docs/network-families.md).
     if (m2mb_pdp_activate(pdp, kCid, nullptr, nullptr, nullptr, M2MB_PDP_IPV4) != m2mb::kDone) {
         return false;
     }

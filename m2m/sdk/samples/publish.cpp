@@ -67,8 +67,8 @@ void on_acknowledgement(mqtt_client*, int packet_type, int, std::uint32_t) {
 // where others have data calls.
 bool bring_up(mqtt_address& own) {
     forget(context_events);
-    // Also when it is up: it would go down with the module that has activated it. IPv4 alone is for
-    // a context that nobody else uses: its profile keeps the type (see docs/network-families.md).
+    // Also when it is up: it would go down with the module that has activated it. A network that
+    // gives only IPv6 refuses IPv4 (see docs/network-families.md).
     if (m2mb_pdp_activate(pdp, kCid, nullptr, nullptr, nullptr, M2MB_PDP_IPV4) != m2mb::kDone) {
         return false;
     }

@@ -46,7 +46,7 @@ bool call(char** parameters, Line&) {
     std::uint32_t number;
     if (!read_number(parameters[0], number) || number > UINT8_MAX) return false;
     cid = number;
-    // IPv4 alone is for a context that nobody else uses: its profile keeps the type.
+    // A network that gives only IPv6 refuses IPv4.
     return m2mb_pdp_activate(pdp, cid, nullptr, nullptr, nullptr, M2MB_PDP_IPV4) == m2mb::kDone;
 }
 
