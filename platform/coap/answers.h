@@ -59,9 +59,10 @@ class AnswerMemory {
         return std::nullopt;
     }
 
-    void keep(const Mark& mark, Bytes answer, std::uint32_t now_s) {
+    void keep(const Mark& mark, Bytes answer, std::uint32_t now_s,
+              std::uint32_t lifetime_s = kLifetimeS) {
         Entry*& newest = kinds_[kind_of(mark)];
-        if (insert(&newest, mark, answer, now_s)) trim(newest);
+        if (insert(&newest, {nullptr, mark, now_s, lifetime_s}, answer)) trim(newest);
     }
 
     // The request that is still being served has got this answer, or will get none.
@@ -70,7 +71,7 @@ class AnswerMemory {
             Entry** const link = unanswered(newest, id);
             if (link == nullptr) continue;
             // Without memory it is as if each answer to it were lost.
-            if (insert(link, (*link)->mark, answer, (*link)->kept_s)) remove(&(*link)->next);
+            if (insert(link, **link, answer)) remove(&(*link)->next);
             return trim(newest);
         }
     }
@@ -88,23 +89,25 @@ class AnswerMemory {
 
   private:
     struct Entry {
-        bool is_over(std::uint32_t now_s) const { return now_s - kept_s >= kLifetimeS; }
+        bool is_over(std::uint32_t now_s) const { return now_s - kept_s >= lifetime_s; }
         Bytes answer() const { return {reinterpret_cast<const std::uint8_t*>(this + 1), length}; }
 
         Entry* next;
         Mark mark;
-        std::uint32_t kept_s;
-        std::size_t length;  // of the answer, which follows
+        std::uint32_t kept_s, lifetime_s;
+        std::size_t length = 0;  // of the answer, which follows
     };
 
     static std::size_t kind_of(const Mark& mark) {
         return mark.code == kGet ? 0 : mark.code == kPut ? 1 : 2;
     }
 
-    static bool insert(Entry** link, const Mark& mark, Bytes answer, std::uint32_t kept_s) {
-        void* const room = kAllocate(sizeof(Entry) + answer.size());
+    static bool insert(Entry** link, Entry entry, Bytes answer) {
+        void* const room = kAllocate(sizeof entry + answer.size());
         if (room == nullptr) return false;
-        *link = new (room) Entry{*link, mark, kept_s, answer.size()};
+        entry.next = *link;
+        entry.length = answer.size();
+        *link = new (room) Entry(entry);
         std::ranges::copy(answer, reinterpret_cast<std::uint8_t*>(*link + 1));
         return true;
     }

@@ -335,14 +335,33 @@ TEST(AgentCoap, ATextForAServersInstanceNeedsThatServersNumber) {
     });
 }
 
+// Each time it is carried out there is one more of what `records` counts.
+Message creation(coap_kit::Type type) {
+    static const std::string record = testing_lwm2m::tlv_resource(0, 3) +
+                                      testing_lwm2m::tlv_resource(1, 0) +
+                                      testing_lwm2m::tlv_resource(3, 101);
+    Message create{.type = type, .code = coap_kit::kPost, .id = 5, .uri_path = "2"};
+    create.content_format = kTlv;
+    create.payload = bytes(record);
+    return create;
+}
+
+TEST(AgentCoap, AnOrderByTextIsCarriedOutOnceAlsoWhenItComesLate) {
+    run_registered([](Registered& one) {
+        const std::string order = to_hex(encoded(creation(coap_kit::kNonConfirmable)));
+        const auto records = [&] {
+            one.push(order.c_str(), "4917001");
+            one.agent.run_for(1'000'000);
+            return ListHead_Count(&one.agent.core()->access_records);
+        };
+        const int after_one = records();
+        EXPECT_EQ(after_one, records());
+    });
+}
+
 TEST(AgentCoap, ARepeatedRequestIsAnsweredAgainAndNotCarriedOut) {
     run_registered([](Registered& one) {
-        const std::string record = testing_lwm2m::tlv_resource(0, 3) +
-                                   testing_lwm2m::tlv_resource(1, 0) +
-                                   testing_lwm2m::tlv_resource(3, 101);
-        Message create{.code = coap_kit::kPost, .id = 5, .uri_path = "2"};
-        create.content_format = kTlv;
-        create.payload = bytes(record);
+        Message create = creation(coap_kit::kConfirmable);
         const auto records = [&] { return ListHead_Count(&one.agent.core()->access_records); };
         const std::string answer = one.ask(encoded(create));
         const int after_one = records();

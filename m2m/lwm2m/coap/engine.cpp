@@ -18,6 +18,7 @@ using coap_kit::Status;
 constexpr std::uint8_t kNotEncoded = 193, kPing = 195;  // statuses of our own
 constexpr std::size_t kHeaderRoom = 124;
 constexpr int kMostAnswers = 32;  // that wait to be sent; beyond them no request is taken
+constexpr std::uint32_t kTextLifetimeS = 3600;
 
 struct Incoming {
     std::span<std::uint8_t> bytes;
@@ -134,8 +135,15 @@ Answered* answered_of(CoapLayer& layer, const Address& peer) {
     return &*found;
 }
 
+// So long the request may come again. A network delivers a text anew until the module's own
+// acknowledgement has reached it. A wake-up does no harm twice, and may be the same text each time.
+std::uint32_t lifetime_s(const Message& request, bool is_by_sms) {
+    const bool is_order = request.code != coap_kit::kGet && !request.uri_path.starts_with("1/");
+    return is_by_sms && is_order ? kTextLifetimeS : kExchangeLifetimeS;
+}
+
 Status serve(CoapLayer& layer, NetworkAddress& peer, const Message& request,
-             const coap_kit::Mark& mark) {
+             const coap_kit::Mark& mark, bool is_by_sms) {
     if (request.block1 && (request.block1->has_more || request.block1->number != 0)) {
         AGENT_TRACE(ERROR, "Block1 NOT IMPLEMENTED\n");
         return {coap_kit::kNotImplemented, "NoBlock1Support"};
@@ -170,7 +178,8 @@ Status serve(CoapLayer& layer, NetworkAddress& peer, const Message& request,
     cut_block(request, &response);
     if (!encode(*transaction, response)) return {kNotEncoded};
     if (known != nullptr) {
-        known->answers.keep(mark, {transaction->bytes.get(), transaction->length}, known->used_s);
+        known->answers.keep(mark, {transaction->bytes.get(), transaction->length}, known->used_s,
+                            lifetime_s(request, is_by_sms));
     }
     er_coap_send_trans(layer, std::move(transaction));
     return {};
@@ -221,7 +230,7 @@ bool coap_receive(CoapLayer* layer) {
     }
     if (in.source == nullptr) return true;
     if (status.code == 0) {
-        status = message.is_request() ? serve(*layer, *in.source, message, mark)
+        status = message.is_request() ? serve(*layer, *in.source, message, mark, in.is_by_sms)
                                       : take_other(*layer, *in.source, message);
     }
     if (status.code != 0) refuse(*layer, *in.source, message, status);
