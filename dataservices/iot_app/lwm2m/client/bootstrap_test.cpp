@@ -402,8 +402,9 @@ TEST(Bootstrap, TakesAgainWhatItHasTakenForANewAccount) {
     });
 }
 
-// Both number their clients alike, and would take an update for another client's.
-TEST(Bootstrap, AServerAtAnotherAddressIsRegisteredWith) {
+// Both number their clients alike, and would take an update for another client's. The new one knows
+// nothing of what the old one has observed and set.
+TEST(Bootstrap, AServerAtAnotherAddressBeginsAnew) {
     let_applications_ask_for_bootstraps();
     run([] {
         Manager bootstrap, next, server;
@@ -411,8 +412,15 @@ TEST(Bootstrap, AServerAtAnotherAddressIsRegisteredWith) {
         ASSERT_EQ(bootstrap.next(30), kRequest);
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
         EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        EXPECT_EQ(server.ask("put /1/0/5?pmin=3600"), "2.04");
+        EXPECT_EQ(server.ask("observe /1/0/2"), "2.05 #1 0");
         EXPECT_EQ(bootstrap_with("put /0/0/0 0 " + next.uri(), bootstrap), "2.04");
         EXPECT_TRUE(next.next(30).starts_with("POST /rd?"));
+        EXPECT_EQ(next.ask("observe /1/0/5"), "2.05 #1 0");
+        EXPECT_EQ(next.ask("put /1/0/2 0 1"), "2.04");
+        EXPECT_EQ(next.ask("put /1/0/5 0 11"), "2.04");
+        EXPECT_EQ(next.next(), "2.05 #2 11");
+        EXPECT_EQ(next.next(), "");
     });
 }
 

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "core/storage/efs/efs.h"
+#include "dataservices/iot_app/lwm2m/engine/observe.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
 #include "dataservices/iot_app/lwm2m/objects/parts.h"
@@ -234,7 +235,8 @@ std::uint8_t take_owned_text(const lwm2m_value& value, char*& to) {
     return text ? take_new_text(*text, to) : +coap::kBadRequest;
 }
 
-// At another address nobody knows the registration, or its location is another device's.
+// At another address nobody knows the registration, or its location is another device's. Nor has
+// that server observed anything, or written attributes.
 std::uint8_t set_uri(const lwm2m_value& value, security_instance& instance) {
     const auto uri = text_of(value);
     if (!uri) return coap::kBadRequest;
@@ -242,6 +244,7 @@ std::uint8_t set_uri(const lwm2m_value& value, security_instance& instance) {
     if (server != nullptr && instance.uri != nullptr && *uri != instance.uri) {
         server->status = STATE_DEREGISTERED;
         persist_status(server);
+        remove_observed_for_server(context(), server);
     }
     return take_new_text(*uri, instance.uri);
 }
