@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <span>
 
+#include "m2m/lwm2m/base/kept.h"
+#include "m2m/lwm2m/base/list.h"
 #include "m2m/lwm2m/base/locks.h"
 #include "m2m/lwm2m/base/result.h"
 #include "m2m/lwm2m/base/tasks.h"
@@ -24,9 +27,17 @@ struct Message {
 };
 static_assert(sizeof(Message) == 20);
 
+struct News : ListHead {
+    Primitive code;
+    std::uint8_t size;
+    std::uint8_t record[kLongestNews];
+};
+
 constexpr int kPlaces = 25;
-constexpr int kPlacesForEvents = 12;  // the others are for requests and the session's own messages
 constexpr std::uint32_t kQueueBytes = kPlaces * sizeof(Message);
+// A request that comes behind so many is refused. It has 1 KB, so it brings less than 400 more.
+constexpr int kMostNews = 256;
+constexpr std::size_t kNewsRoom = 400 * 2 * sizeof(News);
 constexpr std::uint32_t kReceiveBytes = 80;
 constexpr std::uint32_t kPauseAfterEnableMs = 400;
 
@@ -35,8 +46,8 @@ struct Queue {
     const char* label;
     M2MB_OS_Q_T* handle = nullptr;
     std::uint16_t users = 0;
-    int waiting = 0;            // messages
-    std::uint32_t signals = 0;  // the bits of those that are among them
+    std::uint32_t signals = 0;  // the bits of the messages that are in it
+    ListHead news = {};         // the oldest first
     char name[16] = "";
 } g_queues[] = {{"BRANT"}, {"OPER"}};
 
@@ -78,14 +89,19 @@ std::uint32_t signal_of(Primitive code) {
     return code == kResetToutInd ? 1 : code == kNotifyInd ? 2 : 0;
 }
 
+void remove(News& news) {
+    ListHead_Remove(&news);
+    heap::free(&news);
+}
+
 void destroy(Queue& queue) {
     for (Message left; m2mb_os_q_rx(queue.handle, &left, M2MB_OS_NO_WAIT) == M2MB_OS_SUCCESS;) {
         m2mb_os_free(left.record);
     }
     m2mb_os_q_deinit(queue.handle);
     queue.handle = nullptr;
-    queue.waiting = 0;
     queue.signals = 0;
+    for (News& left : entries<News>(queue.news)) remove(left);
 }
 
 bool post(Queue& queue, const Message& message) {
@@ -93,11 +109,7 @@ bool post(Queue& queue, const Message& message) {
     if (!guard) return false;
     const std::uint32_t signal = signal_of(message.code);
     if ((queue.signals & signal) != 0) return true;
-    if ((message.code == kMonitorInd && queue.waiting >= kPlacesForEvents) ||
-        m2mb_os_q_tx(queue.handle, &message, M2MB_OS_NO_WAIT, 0) != M2MB_OS_SUCCESS) {
-        return false;
-    }
-    ++queue.waiting;
+    if (m2mb_os_q_tx(queue.handle, &message, M2MB_OS_NO_WAIT, 0) != M2MB_OS_SUCCESS) return false;
     queue.signals |= signal;
     return true;
 }
@@ -107,9 +119,15 @@ bool fetch(Queue& queue, Message* message) {
     if (!guard || m2mb_os_q_rx(queue.handle, message, M2MB_OS_NO_WAIT) != M2MB_OS_SUCCESS) {
         return false;
     }
-    --queue.waiting;
     queue.signals &= ~signal_of(message->code);
     return true;
+}
+
+bool is_waiting(const Queue& queue, Primitive code, std::span<const std::uint8_t> record) {
+    return find_entry<News>(queue.news, [&](const News& one) {
+               return one.code == code &&
+                      std::ranges::equal(record, std::span(one.record, one.size));
+           }) != nullptr;
 }
 
 }  // namespace
@@ -179,10 +197,47 @@ int brant_lwm2m_primitive_get(int agent, Primitive* code, void** record) {
         AGENT_TRACE(ERROR, "PRIM Get fails. HEAP ERR");
         return kFailed;
     }
-    if (!fetch(*queue, message.get())) return kFailed;
+    if (!fetch(*queue, message.get())) return brant_lwm2m_news_get(agent, code, record);
     *code = message->code;
     *record = message->record;
     AGENT_TRACE(LOG, "PRIM Get on %s agent: 0x%08X", queue->label, word(*record));
+    return 0;
+}
+
+bool brant_lwm2m_news_have_room(int agent) {
+    const Queue* queue = queue_of(agent);
+    const Guard guard(brant_lwm2m_task_table_mutex());
+    return queue != nullptr && guard && ListHead_Count(&queue->news) < kMostNews &&
+           heap::spares_reserve(kNewsRoom);
+}
+
+int lwm2m::send_news(int agent, Primitive code, std::span<const std::uint8_t> record) {
+    Queue* queue = queue_of(agent);
+    {
+        const Guard guard(brant_lwm2m_task_table_mutex());
+        if (queue == nullptr || !guard || queue->handle == nullptr) return kFailed;
+        if (code == kMonitorInd && is_waiting(*queue, code, record)) return 0;
+        News* news = keep_record<News>();
+        if (news == nullptr) return kOutOfMemory;
+        news->code = code;
+        news->size = static_cast<std::uint8_t>(record.size());
+        std::ranges::copy(record, news->record);
+        ListHead_AddTail(news, &queue->news);
+    }
+    if (const std::uint32_t bits = wake_bits(code)) brant_lwm2m_signal_all_tasks(bits);
+    return 0;
+}
+
+int brant_lwm2m_news_get(int agent, Primitive* code, void** record) {
+    Queue* queue = queue_of(agent);
+    const Guard guard(brant_lwm2m_task_table_mutex());
+    if (queue == nullptr || !guard || queue->news.empty()) return kFailed;
+    News& news = *static_cast<News*>(queue->news.next);
+    void* copy = m2mb_os_malloc(news.size);
+    if (copy == nullptr) return kFailed;  // it stays
+    *record = std::memcpy(copy, news.record, news.size);
+    *code = news.code;
+    remove(news);
     return 0;
 }
 

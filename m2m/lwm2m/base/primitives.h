@@ -1,8 +1,14 @@
 // The way into an agent's task: a code and a record on the heap, through a queue of 25 places. The
 // module maker's agent has one queue, and the operators' agents share another.
+//
+// News are the messages that a server has had its answer for: what it has executed and written goes
+// on to the host and customer modules. They wait beside the queue, however many there are, so that
+// no other message can take their places.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "m2m/lwm2m/base/result.h"
 #include "m2m/m2mb/os/owned.h"
@@ -65,11 +71,15 @@ bool brant_lwm2m_primitive_queue_ready(int agent);
 int brant_lwm2m_primitive_queue_index(int agent);  // 0, 1, or -1 for no agent
 
 // Never waits for room, but sleeps 400 ms behind a `kEnableReq`. The record, which may be null, is
-// the receiver's to free; after a failure it is still the caller's. `kMonitorInd` leaves half of
-// the places to others, and a second `kResetToutInd` takes none.
+// the receiver's to free; after a failure it is still the caller's. A second `kResetToutInd` takes
+// no place.
 int brant_lwm2m_primitive_send(int agent, lwm2m::Primitive code, void* record);
-// Never waits: an empty queue fails.
+// Never waits: an empty queue fails. News come when nothing else is there.
 int brant_lwm2m_primitive_get(int agent, lwm2m::Primitive* code, void** record);
+
+// `send_news` adds some in any case. Who can still refuse its server asks first.
+bool brant_lwm2m_news_have_room(int agent);
+int brant_lwm2m_news_get(int agent, lwm2m::Primitive* code, void** record);  // as above
 
 const char* brant_lwm2m_primitive_name(int code);  // "ENABLE_REQ"; "" for a code between the named
 
@@ -84,6 +94,16 @@ int send_copy(int agent, Primitive code, const Record& record) {
     if (brant_lwm2m_primitive_send(agent, code, copy.get()) != 0) return kFailed;
     copy.release();
     return 0;
+}
+
+inline constexpr std::size_t kLongestNews = 20;
+// A change that waits already is not told twice: who hears of it reads the newest value. 0,
+// `kOutOfMemory` or -1.
+int send_news(int agent, Primitive code, std::span<const std::uint8_t> record);
+template <typename Record>
+int send_news(int agent, Primitive code, const Record& record) {
+    static_assert(sizeof record <= kLongestNews);
+    return send_news(agent, code, {reinterpret_cast<const std::uint8_t*>(&record), sizeof record});
 }
 
 }  // namespace lwm2m

@@ -243,6 +243,45 @@ TEST(AgentQueues, OperatorsShareOneThatRefusesThe26th) {
     });
 }
 
+TEST(AgentQueues, NewsWaitInTheirOrderWhateverElseDoes) {
+    run([] {
+        const std::uint32_t before = free_heap();
+        const ResourcePath first{9, 0, 0, 0}, second{9, 0, 1, 0};
+        EXPECT_EQ(-1, send_news(kAgentBrn, kMonitorInd, first)) << "no queue";
+        EXPECT_EQ(0, brant_lwm2m_primitive_queue_init(kAgentBrn));
+        while (brant_lwm2m_primitive_send(kAgentBrn, kGetStatReq, nullptr) == 0) continue;
+        const struct {
+            Primitive code;
+            ResourcePath path;
+            bool is_known = false;
+        } kNews[] = {
+            {kMonitorInd, first}, {kInfoInd, second},         {kMonitorInd, second},
+            {kInfoInd, second},   {kMonitorInd, first, true},
+        };
+        for (const auto& one : kNews) EXPECT_EQ(0, send_news(kAgentBrn, one.code, one.path));
+        const auto next = [](auto get) {
+            Primitive code = kMsgNone;
+            void* record = nullptr;
+            EXPECT_EQ(0, get(kAgentBrn, &code, &record));
+            const m2mb::Ptr<ResourcePath> path(static_cast<ResourcePath*>(record));
+            return std::pair(code, path != nullptr ? *path : ResourcePath{});
+        };
+        EXPECT_EQ(std::pair(kMonitorInd, first), next(brant_lwm2m_news_get));
+        for (int sent = 0; sent < 25; ++sent) {
+            EXPECT_EQ(kGetStatReq, next(brant_lwm2m_primitive_get).first);
+        }
+        for (const auto& one : std::span(kNews).subspan(1)) {
+            if (!one.is_known) {
+                EXPECT_EQ(std::pair(one.code, one.path), next(brant_lwm2m_primitive_get));
+            }
+        }
+        EXPECT_EQ(0, send_news(kAgentBrn, kMonitorInd, first)) << "it has been told since";
+        EXPECT_EQ(first, next(brant_lwm2m_primitive_get).second);
+        brant_lwm2m_primitive_queue_deinit(kAgentBrn);
+        EXPECT_EQ(before, free_heap());
+    });
+}
+
 TEST(AgentQueues, ASendWakesByItsCode) {
     run([] {
         M2MB_OS_EV_T* events = nullptr;

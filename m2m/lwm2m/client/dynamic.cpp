@@ -190,8 +190,9 @@ int write_slot(TarnStaticClient* client, const Path& path, DynamicValues* values
 // The host carries it out.
 int tell_host(const ResourcePath& path) {
     const InfoNotice notice{.kind = InfoNotice::kExecuted, .path = path};
-    const bool is_told =
-        session().brant_lwm2m_sm_exists() && send_copy(peek_agent_id(), kInfoInd, notice) == 0;
+    const AgentId agent = peek_agent_id();
+    const bool is_told = session().brant_lwm2m_sm_exists() && brant_lwm2m_news_have_room(agent) &&
+                         send_news(agent, kInfoInd, notice) == 0;
     return is_told ? kOk : kInternalError;
 }
 

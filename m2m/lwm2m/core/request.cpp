@@ -59,17 +59,21 @@ int dispatch(const Call& call) {
     const BootstrapStatus status = call.context->status;
     // While the bootstrap server is at work, nobody else changes anything.
     const bool is_kept_out = !is_bootstrap_server && status == kBootstrapPending;
+    // What a server has its answer for reaches the host.
+    const bool can_tell = brant_lwm2m_monitor_has_room(call.path.object);
     switch (call.request.method) {
         case Method::kGet:
             return Lwm2mCore_HandleReadOrDiscover(call);
         case Method::kPut:
             if (is_kept_out) return kNotAllowed;
             if (sets_attributes(call.request)) return Lwm2mCore_HandleWriteAttributes(call);
+            if (!can_tell) return kInternalError;
             return is_bootstrap_server && status != kBootstrapped
                        ? Lwm2mCore_HandleBootstrapWrite(call)
                        : Lwm2mCore_HandleWriteReplace(call);
         case Method::kPost:
-            return is_kept_out ? kNotAllowed : Lwm2mCore_HandlePost(call);
+            if (is_kept_out) return kNotAllowed;
+            return can_tell ? Lwm2mCore_HandlePost(call) : kInternalError;
         case Method::kDelete:
             return is_kept_out ? kNotAllowed : Lwm2mCore_HandleDelete(call);
         case Method::kObserve:

@@ -230,16 +230,19 @@ TEST(Monitor, TellsTheOwnAgentOfListedObjects) {
         EXPECT_EQ(-1, brant_lwm2m_monitor_notify(&written)) << "no queue";
         brant_lwm2m_primitive_queue_init(kAgentBrn);
         EXPECT_EQ(-3, brant_lwm2m_monitor_notify(&other));
-        for (int sent = 0; sent < 13; ++sent) {
-            EXPECT_EQ(sent < 12 ? 0 : -1, brant_lwm2m_monitor_notify(&written));
-        }
-        EXPECT_EQ(0, brant_lwm2m_primitive_send(kAgentBrn, kGetStatReq, nullptr));
+        EXPECT_EQ(0, brant_lwm2m_monitor_notify(&written));
         Primitive code;
         void* record;
         ASSERT_EQ(0, brant_lwm2m_primitive_get(kAgentBrn, &code, &record));
         EXPECT_EQ(69, code);
         EXPECT_EQ(written, *static_cast<ResourcePath*>(record));
         m2mb_os_free(record);
+        EXPECT_TRUE(brant_lwm2m_monitor_has_room(9));
+        for (ResourcePath path = written; path.resource < 258; ++path.resource) {
+            EXPECT_EQ(0, brant_lwm2m_monitor_notify(&path));
+        }
+        EXPECT_FALSE(brant_lwm2m_monitor_has_room(9));
+        EXPECT_TRUE(brant_lwm2m_monitor_has_room(8)) << "nobody watches it";
 
         brant_lwm2m_replace_watcher(kHost, {4, false});
         EXPECT_EQ(0, watch(listed, {4, false}, kMonitorOff));

@@ -82,6 +82,12 @@ int switch_off(const ResourcePath& path, const Watcher& watcher) {
     return 0;
 }
 
+bool is_watched(int object) {
+    const ResourcePath entry{static_cast<std::uint16_t>(object), 0, 0, 0};
+    return peek_agent_id() == kAgentBrn &&
+           find(entry, [](const Watcher&) { return true; }) != nullptr;
+}
+
 }  // namespace
 
 int brant_lwm2m_set_monitor_status(const ResourcePath* path, int action, int maximum,
@@ -123,10 +129,13 @@ int brant_lwm2m_list_monitored(ResourcePath* items, int capacity, bool of_module
     return std::min(capacity, for_each_path(of_modules, put));
 }
 
+bool brant_lwm2m_monitor_has_room(int object) {
+    return !is_watched(object) || brant_lwm2m_news_have_room(kAgentBrn);
+}
+
 int brant_lwm2m_monitor_notify(const ResourcePath* path) {
     if (path == nullptr) return kFailed;
-    if (find({path->object, 0, 0, 0}, [](const Watcher&) { return true; }) == nullptr ||
-        peek_agent_id() != kAgentBrn) {
+    if (!is_watched(path->object)) {
         AGENT_TRACE(DEBUG, "Monitoring not active/client is not BRN");
         return kNotMonitored;
     }
@@ -136,7 +145,7 @@ int brant_lwm2m_monitor_notify(const ResourcePath* path) {
         AGENT_TRACE(ERROR, "Unable to send primitive for monitoring");
         return kFailed;
     }
-    const int result = send_copy(kAgentBrn, kMonitorInd, *path);
+    const int result = send_news(kAgentBrn, kMonitorInd, *path);
     if (result == 0) return 0;
     AGENT_TRACE(ERROR, result == kOutOfMemory
                            ? "Monitoring not possible: heap memory too short"

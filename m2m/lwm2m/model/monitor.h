@@ -35,3 +35,5 @@ int brant_lwm2m_list_monitored(lwm2m::ResourcePath* items, int capacity, bool of
 // After a value was written: sends a copy of the path as `kMonitorInd` to the module maker's agent.
 // `kNotMonitored` also when the caller is another agent.
 int brant_lwm2m_monitor_notify(const lwm2m::ResourcePath* path);
+// False: too many changes wait to be told, and the object's servers are to try again later.
+bool brant_lwm2m_monitor_has_room(int object);

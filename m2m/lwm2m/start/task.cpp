@@ -28,6 +28,7 @@ namespace {
 constexpr unsigned kHandlesPeriod = 10, kNetworkPeriod = 12, kContextPeriod = 60, kLevelPeriod = 60,
                    kPackagePeriod = 120;
 constexpr unsigned kShortestRest = 7200;  // an hour
+constexpr int kNewsPerTurn = 10;
 
 void sleep_a_turn() { m2mb_os_taskSleep(m2mb_os_ms2ticks(brant_lwm2m_sm_loop_period())); }
 
@@ -203,11 +204,11 @@ class Agent {
     }
 
   private:
-    // False: the queue is empty.
-    bool serve_one() const {
+    // False: nothing is there.
+    bool serve_one(int (*get)(int, Primitive*, void**) = brant_lwm2m_primitive_get) const {
         Primitive code = kMsgNone;
         void* record = nullptr;
-        if (brant_lwm2m_primitive_get(config_.agent_id, &code, &record) != 0) return false;
+        if (get(config_.agent_id, &code, &record) != 0) return false;
         const int result = brant_lwm2m_state_machine_update(code, record);
         AGENT_TRACE(DEBUG, "State machine returned %d", result);
         return true;
@@ -282,6 +283,8 @@ class Agent {
 
     void step_session() {
         if (!serve_one()) brant_lwm2m_state_machine_update(kMsgNone, nullptr);
+        // All at once would be too much for a customer module.
+        for (int told = 0; told < kNewsPerTurn && serve_one(brant_lwm2m_news_get);) ++told;
         if (brant_lwm2m_sm_force_dereg()) {
             AGENT_TRACE(LOG, "DEREGISTER to be forced!");
             TarnStaticClient_Deregister(client_);

@@ -34,7 +34,7 @@ bool schedule_reboot(TarnStaticClient* client, void (*last_step)(TarnStaticClien
 
 bool announce_reboot(RebootReason reason) {
     const InfoNotice notice{.kind = static_cast<std::uint8_t>(reason), .value = kRebootDelayMs};
-    return session().brant_lwm2m_sm_exists() && send_copy(kAgentBrn, kInfoInd, notice) == 0;
+    return session().brant_lwm2m_sm_exists() && send_news(kAgentBrn, kInfoInd, notice) == 0;
 }
 
 }  // namespace lwm2m::objects
