@@ -87,7 +87,8 @@ void brant_lwm2m_state_machine_ring(StateMachine& machine, M2MB_LWM2M_RING type)
 void brant_lwm2m_state_machine_event(const StateMachine& machine, Kind kind, std::uint8_t value,
                                      const void* record) {
     AGENT_TRACE(LOG, "EVENT: %s", kKindNames[kind]);
-    if (machine.has_rung) return;
+    // A server has its answer for what it has executed or written: that is told in any case.
+    if (machine.has_rung && kind != kInfo && kind != kMonitor) return;
     if (kind == kEndSession) {
         tell(M2MB_LWM2M_SESSION_END_IND, M2MB_LWM2M_SESSION_END_IND_T{value, machine.state});
     } else if (kind == kInfo) {

@@ -15,7 +15,7 @@ struct StateMachine {
     M2MB_LWM2M_SETTINGS_T settings;
     TarnStaticClient* client;
     bool is_autonomous;
-    bool has_rung;  // no further event until a state changes or a turn is idle
+    bool has_rung;  // no further ring or end until a state changes or a turn is idle
     bool is_dereg_forced;
     std::uint64_t idle_start_ms;
     std::uint64_t ring_ms;

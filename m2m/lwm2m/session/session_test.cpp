@@ -151,6 +151,21 @@ TEST(Session, TrafficKeepsItActive) {
     });
 }
 
+TEST(Session, TellsWhatIsOrderedAlsoRightBehindARing) {
+    with_agent([](Listener& host, auto&) {
+        const m2mb_lwm2m_uri value{3, kObject, 0, 2, 0}, action{3, kObject, 0, 20, 0};
+        const M2MB_LWM2M_MON_REQ_T watch{M2MB_LWM2M_MON_SET, 1};
+        host.enable({1, 1, 1, 3});
+        EXPECT_EQ(1, m2mb_lwm2m_mon(host, &value, &watch));
+        EXPECT_EQ("10:0,0", host.heard());
+        fall_idle(host);
+        EXPECT_EQ(0, brant_lwm2m_primitive_send(kAgentBrn, kNotifyInd, nullptr));
+        EXPECT_EQ(1, m2mb_lwm2m_write(host, &value, "abc", 3));
+        EXPECT_EQ(1, m2mb_lwm2m_exec(host, &action));
+        EXPECT_EQ("60:5,1 4:0,0 5:0,0 64:4,0 62:2,0", host.heard(4000));
+    });
+}
+
 TEST(AgentApi, RefusesWhatCannotBeAsked) {
     with_agent([](Listener& host, auto&) {
         const m2mb_lwm2m_uri uri{3, kObject, 0, 2, 0}, instance{2, kObject, 0, 0, 0};
