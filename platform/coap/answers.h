@@ -38,9 +38,9 @@ inline Mark mark_of(Bytes datagram) {
             .code = datagram[1]};
 }
 
-// Of one peer, which must be none that anybody could make up. Its reads, writes and orders each
-// have room for the newest 200, or for fewer with long answers, so that none pushes out another.
-// What finds no memory is not kept.
+// Of one peer, which must be none that anybody could make up. Its reads, writes, orders and
+// responses each have room for the newest 200, or for fewer with long answers, so that none pushes
+// out another. What finds no memory is not kept.
 template <void* (*kAllocate)(std::size_t), void (*kFree)(void*)>
 class AnswerMemory {
   public:
@@ -99,7 +99,7 @@ class AnswerMemory {
     };
 
     static std::size_t kind_of(const Mark& mark) {
-        return mark.code == kGet ? 0 : mark.code == kPut ? 1 : 2;
+        return mark.code == kGet ? 0 : mark.code == kPut ? 1 : mark.code < kCreated ? 2 : 3;
     }
 
     static bool insert(Entry** link, Entry entry, Bytes answer) {
@@ -130,7 +130,7 @@ class AnswerMemory {
         return nullptr;
     }
 
-    std::array<Entry*, 3> kinds_{};  // each with the newest first
+    std::array<Entry*, 4> kinds_{};  // each with the newest first
 };
 
 }  // namespace coap_kit

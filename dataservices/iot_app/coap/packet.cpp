@@ -32,7 +32,7 @@ class Received {
         return again.result == 0 ? again.take() : nullptr;
     }
 
-    std::span<const std::uint8_t> datagram() const { return datagram_; }
+    coap_kit::Mark mark() const { return coap_kit::mark_of(datagram_); }
 
     coap_message message;
     std::uint8_t result;
@@ -85,6 +85,7 @@ Callbacks with_transaction(Session& session, Transaction& transaction, Received&
         if (session.config.callback != nullptr) due.request = received.second_copy();
         due.is_reset = true;
     }
+    if (message.type == kConfirmable) session.answers.keep(received.mark(), {}, lwm2m_gettime());
     if (transaction_handle_response(session, transaction, message, due) && due.info != nullptr) {
         due.answer = received.take();
     }
@@ -92,16 +93,17 @@ Callbacks with_transaction(Session& session, Transaction& transaction, Received&
 }
 
 // What was carried out must not be carried out again when the peer repeats it. Nor may a read reach
-// its application again, which may be giving its values one by one.
+// its application again, which may be giving its values one by one. A response that a transaction
+// has taken is acknowledged again.
 bool is_repeated(Session& session, const coap_message& message, const coap_kit::Mark& mark) {
-    if (message.type != kConfirmable || !is_request(message.code)) return false;
+    if (message.type != kConfirmable) return false;
     const std::uint32_t now = lwm2m_gettime();
     if (const auto answer = session.answers.find(mark, now)) {
         IOTAPP_LOG(HIGH, "COAP: Request %u is repeated\n", message.id);
         if (!answer->empty()) coap_buffer_send(session, *answer, CoapSending::kOnce);
         return true;
     }
-    session.answers.keep(mark, {}, now);
+    if (is_request(message.code)) session.answers.keep(mark, {}, now);
     return false;
 }
 
@@ -122,7 +124,7 @@ Callbacks without_transaction(Session& session, Received& received) {
         return {};
     }
     if (message.type == kReset) IOTAPP_LOG(HIGH, "COAP: Received NON CON request message type\n");
-    if (is_repeated(session, message, coap_kit::mark_of(received.datagram()))) return {};
+    if (is_repeated(session, message, received.mark())) return {};
     return {.request = session.config.callback != nullptr ? received.take() : nullptr};
 }
 

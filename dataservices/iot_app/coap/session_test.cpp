@@ -85,8 +85,10 @@ TEST(Transaction, WaitsForASeparateResponseAndAcknowledgesIt) {
         EXPECT_EQ(peer.receive(), request);
         EXPECT_TRUE(is_at(now_s() - start, 30));
 
-        peer.send(response);
-        EXPECT_EQ(to_hex(peer.receive()), "60007777");
+        for (int copy = 0; copy < 2; ++copy) {
+            peer.send(response);
+            EXPECT_EQ(to_hex(peer.receive()), "60007777");
+        }
         EXPECT_EQ(client.next_answer().payload, "yes");
         EXPECT_EQ(peer.receive(), "");
     });

@@ -156,6 +156,19 @@ TEST(AgentCoap, AnObservationThatIsRefreshedGoesOnCounting) {
     });
 }
 
+// A busy server acknowledges a request, and answers later by itself. It may miss what answers that.
+TEST(AgentCoap, EachCopyOfALateAnswerIsAcknowledged) {
+    run_registered([](Registered& one) {
+        Lwm2mServer_RequestUpdate(one.agent.core(), 101, kUpdateObjects);
+        const Datagram update = one.network.await(one.agent);
+        const Message& asked = update.message();
+        one.network.send(encoded({.type = coap_kit::kAcknowledgement, .id = asked.id}));
+        const std::string answer =
+            encoded({.code = coap_kit::kChanged, .id = 0x1234, .token = asked.token});
+        for (int copy = 0; copy < 3; ++copy) EXPECT_EQ("60001234", one.ask(answer));
+    });
+}
+
 TEST(AgentCoap, AResetByItsServerEndsAnObservation) {
     run_registered([](Registered& one) {
         const coap_kit::Token token(bytes("tk"));

@@ -66,7 +66,24 @@ void send_now(CoapLayer& layer, NetworkAddress& peer, const Message& message) {
 
 // ---- Answers
 
-Status take_other(CoapLayer& layer, NetworkAddress& peer, const Message& message) {
+// Null for a stranger, who gets no place. One more server has that of whoever was silent longest.
+Answered* answered_of(CoapLayer& layer, const Address& peer) {
+    if (layer.context == nullptr ||
+        Lwm2mSecurity_FindByAddress(layer.context, &peer, kPreferRegistered) == nullptr) {
+        return nullptr;
+    }
+    auto found = std::ranges::find(layer.answered, peer, &Answered::server);
+    if (found == layer.answered.end()) {
+        found = std::ranges::min_element(layer.answered, {}, &Answered::used_s);
+        found->server = peer;
+        found->answers.clear();
+    }
+    found->used_s = brant_lwm2m_time_seconds(nullptr);
+    return &*found;
+}
+
+Status take_other(CoapLayer& layer, NetworkAddress& peer, const Message& message,
+                  const coap_kit::Mark& mark) {
     if (message.type == coap_kit::kConfirmable && message.code == coap_kit::kEmpty) {
         AGENT_TRACE(DEBUG, "Received Ping\n");
         return {kPing};
@@ -76,8 +93,11 @@ Status take_other(CoapLayer& layer, NetworkAddress& peer, const Message& message
         AGENT_TRACE(DEBUG, "Received RST\n");
         coap_ResetObserveByMid(layer, peer, message.id);
     }
-    const bool is_awaited = take_answer(layer, peer, message);
+    Answered* const known = answered_of(layer, peer.address);
+    const bool was_taken = known != nullptr && known->answers.find(mark, known->used_s);
+    const bool is_awaited = was_taken || take_answer(layer, peer, message);
     if (message.type == coap_kit::kConfirmable) {
+        if (known != nullptr && is_awaited) known->answers.keep(mark, {}, known->used_s);
         const auto type = is_awaited ? coap_kit::kAcknowledgement : coap_kit::kReset;
         send_now(layer, peer, {.type = type, .id = message.id});
     } else if (message.type == coap_kit::kAcknowledgement && !is_awaited) {
@@ -117,22 +137,6 @@ int unsent_answers(const CoapLayer& layer) {
         count += one.callback == nullptr && !one.is_notification;
     }
     return count;
-}
-
-// Null for a stranger, who gets no place. One more server has that of whoever was silent longest.
-Answered* answered_of(CoapLayer& layer, const Address& peer) {
-    if (layer.context == nullptr ||
-        Lwm2mSecurity_FindByAddress(layer.context, &peer, kPreferRegistered) == nullptr) {
-        return nullptr;
-    }
-    auto found = std::ranges::find(layer.answered, peer, &Answered::server);
-    if (found == layer.answered.end()) {
-        found = std::ranges::min_element(layer.answered, {}, &Answered::used_s);
-        found->server = peer;
-        found->answers.clear();
-    }
-    found->used_s = brant_lwm2m_time_seconds(nullptr);
-    return &*found;
 }
 
 // So long the request may come again. A network delivers a text anew until the module's own
@@ -231,7 +235,7 @@ bool coap_receive(CoapLayer* layer) {
     if (in.source == nullptr) return true;
     if (status.code == 0) {
         status = message.is_request() ? serve(*layer, *in.source, message, mark, in.is_by_sms)
-                                      : take_other(*layer, *in.source, message);
+                                      : take_other(*layer, *in.source, message, mark);
     }
     if (status.code != 0) refuse(*layer, *in.source, message, status);
     return true;
