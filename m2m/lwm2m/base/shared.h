@@ -80,6 +80,26 @@ int setTaskLwm2mPSMHandleLastResult(lwm2m::Task task, int result);
 bool brant_lwm2m_urc_get_forced();
 int brant_lwm2m_urc_set_forced(bool is_on);
 
+namespace lwm2m {
+
+// The host hears the lines of this scope even while it wants none.
+class ForcedLines {
+  public:
+    ForcedLines() {
+        if (!were_on_) brant_lwm2m_urc_set_forced(true);
+    }
+    ~ForcedLines() {
+        if (!were_on_) brant_lwm2m_urc_set_forced(false);
+    }
+    ForcedLines(const ForcedLines&) = delete;
+    ForcedLines& operator=(const ForcedLines&) = delete;
+
+  private:
+    const bool were_on_ = brant_lwm2m_urc_get_forced();
+};
+
+}  // namespace lwm2m
+
 bool brant_lwm2m_get_network_ready();  // true at the start, and when it cannot be read
 int brant_lwm2m_set_net_registered(bool is_registered);
 

@@ -115,10 +115,8 @@ bool save_bootstrap_accounts(Lwm2mCoreContext* context) {
 void tell_bootstrapped() {
     session().brant_lwm2m_send_srv_info(nullptr, kBootstrappedEvent);
     if (brant_lwm2m_appconfig_get_operator_profile() != kForBrant) return;
-    const bool was_on = brant_lwm2m_urc_get_forced();
-    if (!was_on) brant_lwm2m_urc_set_forced(true);
+    const ForcedLines forced;
     servers().brant_lwm2m_utils_urc_srv("BOOTSTRAPPED", 0);
-    if (!was_on) brant_lwm2m_urc_set_forced(false);
 }
 
 // But for the records that memory has by now; perhaps only those that one of its servers owns.

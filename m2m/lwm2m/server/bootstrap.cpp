@@ -122,12 +122,9 @@ void choose(Lwm2mCoreContext* context) {
     Lwm2mCore_UpdateAllServers(context, State::kRegister);
 }
 
-// The host hears of it even while it wants no other line.
 void tell_host_of_bootstrap() {
-    const bool was_on = brant_lwm2m_urc_get_forced();
-    if (!was_on) brant_lwm2m_urc_set_forced(true);
+    const ForcedLines forced;
     brant_lwm2m_utils_urc_srv("BOOTSTRAPPING", kBootstrapServerId);
-    if (!was_on) brant_lwm2m_urc_set_forced(false);
 }
 
 // Once in each session, since a host may have to allow the request first.

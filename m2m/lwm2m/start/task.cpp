@@ -362,10 +362,8 @@ class Agent {
 
     // Not before: the host may enable the agent at once, which it refuses while it de-registers.
     static void tell_exit() {
-        const bool was_on = brant_lwm2m_urc_get_forced();
-        if (!was_on) brant_lwm2m_urc_set_forced(true);
+        const ForcedLines forced;
         brant_lwm2m_utils_urc("FORCE_EXIT");
-        if (!was_on) brant_lwm2m_urc_set_forced(false);
     }
 
     const Config& config_;

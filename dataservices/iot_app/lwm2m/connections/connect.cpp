@@ -393,10 +393,10 @@ apn_cfg* apn_to_reconnect(lwm2m_context* context, const lwm2m_server& server) {
 
 // Whether a server that was silent may be heard over the data call that has just come.
 bool is_another_chance(const lwm2m_context& context, const lwm2m_server& server) {
-    const auto& client = lwm2m_client_data;
     // Where each call ends before a handshake has failed, the module would never sleep.
-    if (may_sleep(context) && lwm2m_gettime() < client.unsteady_until) return false;
-    return server.has_connected || !client.has_slept;  // the first one after a sleep is no news
+    if (may_sleep(context) && is_network_unsteady()) return false;
+    // The first one after a sleep is no news.
+    return server.has_connected || !lwm2m_client_data.has_slept;
 }
 
 // In the middle of a bootstrap. One that was silent has not been: asked again over each call, it

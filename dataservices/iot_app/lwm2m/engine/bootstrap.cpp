@@ -20,8 +20,7 @@ void fail(lwm2m_context* context, lwm2m_server* server) {
     // It has held off before the data call ended. The next one may not last for another time. Where
     // each ends before a silent server's handshake has failed, the module would never sleep.
     if (server->status == STATE_DEREGISTERED) {
-        const bool is_vain =
-            may_sleep(*context) && lwm2m_gettime() < lwm2m_client_data.unsteady_until;
+        const bool is_vain = may_sleep(*context) && is_network_unsteady();
         server->status = is_vain ? STATE_BS_FAILED : STATE_BS_HOLD_OFF;
         if (is_vain) server->next_cycle_time = UINT32_MAX;
     }

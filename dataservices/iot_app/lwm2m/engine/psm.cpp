@@ -30,10 +30,7 @@ lwm2m_psm_context* psm_of(const lwm2m_context* context) {
 }
 
 const lwm2m_server* server_of(const lwm2m_context* context, const lwm2m_psm_key& key) {
-    if (key.type != LWM2M_PSM_SERVER) return nullptr;
-    const lwm2m_server* const bootstrap =
-        lwm2m_idlist_find(context->bootstrap_servers, key.short_id);
-    return bootstrap != nullptr ? bootstrap : lwm2m_idlist_find(context->servers, key.short_id);
+    return key.type == LWM2M_PSM_SERVER ? find_record(context, key.short_id) : nullptr;
 }
 
 lwm2m_server_status status_of(const lwm2m_context* context, const lwm2m_psm_key& key) {

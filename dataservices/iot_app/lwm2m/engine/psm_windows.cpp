@@ -40,11 +40,10 @@ lwm2m_psm_window at(std::uint32_t time) { return {true, kAbsolute, time, time, t
 // Where each data call ends soon, one has always just heard the new address: it has less time then.
 bool is_busy() {
     constexpr std::uint32_t kQuietInShortCallSeconds = 15;
-    const auto& client = lwm2m_client_data;
-    const std::uint32_t now = lwm2m_gettime();
     std::uint32_t quiet_s = cfg_info.ack_timeout;
-    if (now < client.unsteady_until) lower(&quiet_s, kQuietInShortCallSeconds);
-    const bool is_talking = client.last_message != 0 && now - client.last_message < quiet_s;
+    if (is_network_unsteady()) lower(&quiet_s, kQuietInShortCallSeconds);
+    const std::uint32_t last = lwm2m_client_data.last_message;
+    const bool is_talking = last != 0 && lwm2m_gettime() - last < quiet_s;
     return is_talking || q_cnt(&location_reads) != 0;
 }
 
@@ -134,10 +133,9 @@ lwm2m_psm_window of_watcher(const lwm2m_observed& observed, const lwm2m_watcher&
 
 std::optional<lwm2m_psm_window> lwm2m_client::window_of(lwm2m_context* context,
                                                         const lwm2m_psm_key& key) {
-    const lwm2m_server* server = nullptr;
-    if (key.type == LWM2M_PSM_SERVER)
-        server = lwm2m_idlist_find(context->bootstrap_servers, key.short_id);
-    if (server == nullptr) server = lwm2m_idlist_find(context->servers, key.short_id);
+    const lwm2m_server* const server = key.type == LWM2M_PSM_SERVER
+                                           ? find_record(context, key.short_id)
+                                           : lwm2m_idlist_find(context->servers, key.short_id);
     if (server == nullptr)
         return LWM2M_LOG(ERROR, " No node found for passed argument."), std::nullopt;
     if (key.type == LWM2M_PSM_SERVER) return of_server(*context, *server);

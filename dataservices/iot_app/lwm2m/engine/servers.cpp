@@ -115,6 +115,11 @@ lwm2m_server* ServerKey::find(const lwm2m_context* context) const {
         static_cast<std::uint16_t>(word_));
 }
 
+lwm2m_server* find_record(const lwm2m_context* context, std::uint16_t short_id) {
+    lwm2m_server* const bootstrap = lwm2m_idlist_find(context->bootstrap_servers, short_id);
+    return bootstrap != nullptr ? bootstrap : lwm2m_idlist_find(context->servers, short_id);
+}
+
 void free_server(lwm2m_server* server) {
     free_object_lists(server);
     lwm2m_free(server->location);

@@ -69,6 +69,8 @@ void for_each_server(lwm2m_server* const& list, Visit visit) {
     }
 }
 
+// That of either kind, or null. The bootstrap server comes first, since another may have its id.
+lwm2m_server* find_record(const lwm2m_context* context, std::uint16_t short_id);
 void free_server(lwm2m_server* server);  // once its session is closed
 inline bool is_registered(const lwm2m_server& server) {
     return server.status == STATE_REGISTERED || server.status == STATE_REG_UPDATE_PENDING;

@@ -269,8 +269,7 @@ int lwm2m_carrier_read_regstatus(lwm2m_context* context) {
         if (file.read(bytes) != File::Read::kWhole)
             return LWM2M_LOG(ERROR, "Failed to read regstatus for %u", index), -1;
         const Entry entry(bytes);
-        lwm2m_server* server = lwm2m_idlist_find(context->bootstrap_servers, entry.short_id);
-        if (server == nullptr) server = lwm2m_idlist_find(context->servers, entry.short_id);
+        lwm2m_server* const server = find_record(context, entry.short_id);
         if (server == nullptr) {
             LWM2M_LOG(ERROR, "Server not found \n");
             continue;
