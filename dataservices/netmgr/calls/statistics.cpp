@@ -12,8 +12,8 @@ struct netmgr_apn_stats {
     int link;
     char apn[sizeof wds_start_req::apn];
     std::array<dss_statistics, 3> saved;  // by family
-    // Alike for all names of a call, and kept over an outage: its number, and that of the one which
-    // came before it, or 0.
+    // The call's number, alike for all its names, and that of the call which comes before it, or 0.
+    // Both are kept over an outage, so that the same call comes first again.
     std::uint32_t call, ahead;
 };
 

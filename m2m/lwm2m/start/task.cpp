@@ -27,7 +27,7 @@ namespace {
 // Every so many turns
 constexpr unsigned kHandlesPeriod = 10, kNetworkPeriod = 12, kContextPeriod = 60, kLevelPeriod = 60,
                    kPackagePeriod = 120;
-constexpr unsigned kShortestRest = 7200;  // an hour
+constexpr unsigned kShortestRest = 7200;  // turns; an hour, at half a second each
 constexpr int kNewsPerTurn = 10;
 
 void sleep_a_turn() { m2mb_os_taskSleep(m2mb_os_ms2ticks(brant_lwm2m_sm_loop_period())); }

@@ -262,7 +262,8 @@ void lwm2m_apply_rebootstrap_request(lwm2m_context* context, bool is_requested) 
     lwm2m_server* const server = context->bootstrap_servers;
     auto& applications = lwm2m_client_data.applications;
     applications.has_no_bootstrap_server = server == nullptr;
-    applications.is_bootstrapping = server != nullptr && !is_requested && server->is_bootstrapped;
+    applications.has_begun_bootstrap =
+        server != nullptr && !is_requested && server->is_bootstrapped;
     if (server == nullptr || !is_requested) return;
 
     server->is_bootstrapped = false;

@@ -116,7 +116,8 @@ bool await_start(lwm2m_context* context) {
         LWM2M_LOG(HIGH, "LWM2M_LOG : Network service is available...\n");
         if (cfg_info.roaming_feat) await_home_network();  // only now the modem knows
     }
-    // While a bootstrap waits, the module may go off again before the next vote.
+    // This is the client's turn, so the stored one is over. While a bootstrap is put off it stays:
+    // the module may go off before the client has voted.
     if (lwm2m_gettime() >= context->bootstrap_wait_until) forget_next_turn();
     if (!waits_for_application) StartExtObjCreateWindow(context);
     return true;

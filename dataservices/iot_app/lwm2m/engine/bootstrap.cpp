@@ -17,8 +17,9 @@ constexpr std::size_t kQuerySize = 200;
 
 void fail(lwm2m_context* context, lwm2m_server* server) {
     fail_server(server, STATE_BS_FAILED);
-    // It has held off before the data call ended. The next one may not last for another time. Where
-    // each ends before a silent server's handshake has failed, the module would never sleep.
+    // Without a data call the request has not failed, and goes out over the next one, without
+    // another hold-off. But where each call ends soon, a module that may sleep counts it as failed:
+    // it would never sleep otherwise.
     if (server->status == STATE_DEREGISTERED) {
         const bool is_vain = may_sleep(*context) && is_network_unsteady();
         server->status = is_vain ? STATE_BS_FAILED : STATE_BS_HOLD_OFF;
@@ -155,7 +156,7 @@ void while_holding_off(const Turn& turn) {
     if (!turn.has_come(due_time(*turn.server))) return;
     {
         const Lock lock(application_mutex);
-        lwm2m_client_data.applications.is_bootstrapping = true;
+        lwm2m_client_data.applications.has_begun_bootstrap = true;
         lwm2m_client_data.applications.engine_state = STATE_BOOTSTRAPPING;
     }
     lwm2m_notify_state(LWM2M_EVENT_BOOTSTRAP_STARTS);

@@ -147,9 +147,10 @@ struct lwm2m_server {
     float version;
     char* location;                   // owned
     std::uint32_t registration_time;  // or that of the last update
-    bool update_sent;                 // that before the lifetime's end, maybe in vain
-    std::uint32_t hold_off_end;       // before the first one
-    bool registered_mirror;           // carrier mode: the Server instance says "registered"
+    // The update that is due before the lifetime ends has left; the next request is a registration.
+    bool update_sent;
+    std::uint32_t hold_off_end;  // before the first one
+    bool registered_mirror;      // carrier mode: the Server instance says "registered"
     registered_extobj_info* registered_objects;   // of applications: what the server has seen
     registered_extobj_info* registering_objects;  // and what it is being told
 
@@ -241,7 +242,7 @@ struct lwm2m_client_data_type {
     struct {
         std::uint16_t next_id = 100;
         bool is_device_active = false;
-        bool is_bootstrapping = false;
+        bool has_begun_bootstrap = false;
         bool has_no_bootstrap_server = false;
         bool has_begun_object_file = false;  // in this life, like the next
         bool has_asked_for_rebootstrap = false;

@@ -111,8 +111,8 @@ std::uint8_t lwm2m_server_connect_info(apn_cfg* apns, lwm2m_server* server, char
     if (family == 0) return coap::kBadRequest;
     LWM2M_LOG(HIGH, "Found IP[%s] associated with APN[%s] for SSID[%d]", address, apn->apn,
               server->id);
-    // A bootstrap is put off here only where the last factory reset has led to no bootstrap server.
-    // Another one would lead to the same accounts.
+    // While a bootstrap is put off, a failed registration does not lead to another one: the last
+    // factory reset has found no bootstrap server, and the next would find the same accounts.
     server->bootstrap_if_registration_fails =
         apn->bootstrap_if_registration_fails && lwm2m_gettime() >= context()->bootstrap_wait_until;
     server->ip_family = family;

@@ -16,8 +16,8 @@ namespace {
 constexpr int kNoWindow = -1, kNoContext = -2, kNoMemory = -3, kNoNode = -7;
 
 // The time of the last vote, of the client's next turn, and the window that it has voted for:
-// start, end, and whether it needs the modem; and `away_since`. Older files end with the turn, or
-// before the last one.
+// start, end, and whether it needs the modem; and `away_since`. Files of older firmware end behind
+// the turn, or lack `away_since`.
 constexpr char kNextTurnFile[] = "/datatx/lwm2m/next_turn";
 // The window for want of a network begins between these.
 constexpr std::uint32_t kShortestRestSeconds = 900, kLongestPauseSeconds = 3600;

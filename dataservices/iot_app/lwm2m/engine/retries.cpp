@@ -47,7 +47,8 @@ std::optional<std::uint32_t> next_retry(lwm2m_server& server, lwm2m_server_statu
         if (later(now, next_s) >= server.next_cycle_time) return {};
     }
     if (next_s < longest_s) return next_s;
-    // A fleet would come back together after each pause that a short cycle cuts.
+    // The longest pause is drawn anew each time, or modules that have lost their server together
+    // would go on to ask together.
     return secure_random_range(longest_s - longest_s / 2, longest_s);
 }
 

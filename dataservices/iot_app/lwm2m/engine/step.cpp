@@ -267,7 +267,7 @@ Next bootstrap_again(const lwm2m_context& context, std::uint32_t now) {
     lwm2m_notify_state(LWM2M_EVENT_REGISTRATION_FAILED);
     {
         const Lock lock(application_mutex);
-        lwm2m_client_data.applications.is_bootstrapping = false;
+        lwm2m_client_data.applications.has_begun_bootstrap = false;
     }
     lwm2m_notify_state(LWM2M_EVENT_REBOOTSTRAP);
     store_bootstrap_wait(later(now, wait_s));

@@ -185,7 +185,7 @@ class Creation {
     int create_extensible() const {
         const auto& shared = lwm2m_client_data.applications;
         const lwm2m_client_state state = shared.engine_state;
-        const bool is_settled = shared.is_bootstrapping || shared.has_no_bootstrap_server;
+        const bool is_settled = shared.has_begun_bootstrap || shared.has_no_bootstrap_server;
         if (!is_settled && state <= STATE_BOOTSTRAP_REQUIRED) return create_before_bootstrap();
         if (is_settled && state != STATE_BOOTSTRAP_REQUIRED && state != STATE_REGISTERING)
             return create_after_bootstrap();

@@ -127,7 +127,7 @@ TEST(Applications, HearOfSleepOnceAndOfTheRestartLast) {
         lwm2m_client_data.applications.engine_state = STATE_INITIAL;
         EXPECT_EQ(one.create(3303, 1) + one.create(3304, 0), 0);
         EXPECT_EQ(to_hex(content(kApplicationObjectsFile)), "e70c0100e80c0000");
-        lwm2m_client_data.applications.is_bootstrapping = true;
+        lwm2m_client_data.applications.has_begun_bootstrap = true;
         EXPECT_EQ(one.create(3303, 2), 0);
         EXPECT_EQ(one.create(3305, 0), -13);
 
