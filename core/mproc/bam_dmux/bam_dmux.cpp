@@ -16,9 +16,7 @@ static_assert(kBamDmuxChannels == mux::kChannels && kBamDmuxLongest == mux::kLon
               kBamDmuxHeadroom == mux::Header::kSize);
 
 struct bam_dmux_channel {
-    enum class State : std::uint8_t { kClosed, kOpen, kClosing };
-
-    State state = State::kClosed;
+    bool is_open = false;
     bool far_open = false;
     bool held_back = false;  // a frame was refused since the last `kBamDmuxRoom`
     std::uint32_t under_way = 0;
@@ -27,15 +25,12 @@ struct bam_dmux_channel {
     bam_dmux_tx_callback transmitted = nullptr;
     bam_dmux_rx_callback received = nullptr;
 
-    // The modem reads them where they lie; they are the same at each open.
-    std::uint8_t open_packet[mux::Header::kSize] = {};
-    std::uint8_t close_packet[mux::Header::kSize] = {};
+    std::uint8_t open_packet[mux::Header::kSize] = {};  // the modem reads it where it lies
 };
 
 namespace {
 
 using Channel = bam_dmux_channel;
-using State = Channel::State;
 
 constexpr std::uint32_t kMostUnderWay = 64;  // of a channel
 constexpr std::uint32_t kRoomAgain = kMostUnderWay / 2;
@@ -49,7 +44,6 @@ constexpr std::uint32_t kWork = 1;
 std::array<Channel, kBamDmuxChannels> channels;
 kron_thread_t task;
 kron_signal_t work;
-kron_signal_t closed;  // a bit a channel
 
 bool is_channel(const Channel* channel) {
     for (const Channel& known : channels) {
@@ -71,18 +65,11 @@ void tell(Channel& channel, std::uint32_t event) {
     if (channel.event != nullptr) channel.event(&channel, channel.private_data, event);
 }
 
-void finish_close(Channel& channel) {
-    channel.state = State::kClosed;
-    kron_signal_set(&closed, 1u << number_of(channel));
-}
-
 void take_back(std::span<const std::uint8_t> packet) {
     ByteReader in(packet);
     mux::Header header;
     header.read(in);
     Channel& channel = channels[header.channel];
-    // All earlier frames have come back before the packet that closes the channel.
-    if (header.command == mux::Command::kClose) finish_close(channel);
     if (header.command != mux::Command::kData) return;
     {
         kernel::InterruptLock masked;
@@ -100,7 +87,7 @@ void take_back_all() {
     for (Channel& channel : channels) {
         if (!channel.held_back || channel.under_way > kRoomAgain) continue;
         channel.held_back = false;
-        if (channel.state == State::kOpen) tell(channel, kBamDmuxRoom);
+        tell(channel, kBamDmuxRoom);
     }
 }
 
@@ -118,14 +105,13 @@ void receive(std::span<const std::uint8_t> packet) {
         return modem::mux_drop();
     }
     Channel& channel = channels[header.channel];
-    const bool is_open = channel.state == State::kOpen;
-    if (header.command == mux::Command::kData && is_open && channel.received != nullptr) {
+    if (header.command == mux::Command::kData && channel.is_open && channel.received != nullptr) {
         const received::Buffer buffer = received::keep(in.rest());
         modem::mux_drop();
         return deliver(channel, buffer);
     }
     modem::mux_drop();
-    if (header.command == mux::Command::kOpen && is_open && !channel.far_open) {
+    if (header.command == mux::Command::kOpen && channel.is_open && !channel.far_open) {
         channel.far_open = true;
         tell(channel, kBamDmuxFlowOn);
     }
@@ -158,28 +144,14 @@ std::int32_t bam_dmux_open(std::uint32_t number, void* private_data, std::uint32
 
     kernel::InterruptLock masked;
     Channel& channel = channels[number];
-    if (channel.state != State::kClosed) return kBamDmuxOpen;
-    channel = {.state = State::kOpen,
+    if (channel.is_open) return kBamDmuxOpen;
+    channel = {.is_open = true,
                .private_data = private_data,
                .event = event,
                .transmitted = transmitted,
                .received = received};
     send_command(channel, mux::Command::kOpen, channel.open_packet);
     *out = &channel;
-    return kBamDmuxOk;
-}
-
-std::int32_t bam_dmux_close(bam_dmux_handle channel) {
-    if (!is_channel(channel)) return kBamDmuxBadArgument;
-    const std::uint32_t bit = 1u << number_of(*channel);
-    {
-        kernel::InterruptLock masked;
-        if (channel->state != State::kOpen) return kBamDmuxBadArgument;
-        channel->state = State::kClosing;
-        kron_signal_clear(&closed, bit);
-        send_command(*channel, mux::Command::kClose, channel->close_packet);
-    }
-    if (kron_thread_get_id() != task) kron_signal_wait(&closed, bit, kSignalClear);
     return kBamDmuxOk;
 }
 
@@ -192,7 +164,7 @@ std::int32_t bam_dmux_tx(bam_dmux_handle channel, void* packet, void* data, std:
     if (length > kBamDmuxLongest) return kBamDmuxTooLong;
 
     kernel::InterruptLock masked;
-    if (channel->state != State::kOpen || !channel->far_open) return kBamDmuxNotOpen;
+    if (!channel->far_open) return kBamDmuxNotOpen;
     if (channel->under_way >= kMostUnderWay) {
         channel->held_back = true;
         return kBamDmuxFull;
@@ -215,7 +187,6 @@ std::int32_t bam_dmux_rx_done(bam_dmux_handle channel, void* descriptor, std::ui
 
 void bam_dmux_init() {
     kron_signal_init(&work);
-    kron_signal_init(&closed);
     const int result = start_thread(&task, "bam_dmux", kPriority, kStackSize, serve);
     if (result != 0) ERR_FATAL("bam_dmux", __LINE__, result, 0, 0);
     hw::interrupt_register(

@@ -43,15 +43,11 @@ std::int32_t bam_dmux_open(std::uint32_t channel, void* private_data, std::uint3
                            bam_dmux_event_callback event, bam_dmux_tx_callback transmitted,
                            bam_dmux_rx_callback received, bam_dmux_handle* out);
 
-// Returns when every accepted frame has come back and no callback runs any more. From a callback it
-// returns at once, and the channel is free a little later.
-std::int32_t bam_dmux_close(bam_dmux_handle channel);
-
 // `data` points at the headroom; `length` counts what follows it. `packet`, which may be null, is
 // what the transmit callback gets. A refused frame stays the caller's, unchanged.
 std::int32_t bam_dmux_tx(bam_dmux_handle channel, void* packet, void* data, std::uint32_t length);
 
-// Gives a received buffer back, also after the channel was closed. -1 when it is not out.
+// Gives a received buffer back. -1 when it is not out.
 std::int32_t bam_dmux_rx_done(bam_dmux_handle channel, void* descriptor, std::uint32_t unused,
                               void* data);
 

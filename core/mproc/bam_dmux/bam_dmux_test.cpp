@@ -56,10 +56,7 @@ struct Echo : modem::MuxChannel {
         frames.emplace_back(frame.begin(), frame.end());
         send(frame);
     }
-    void opened() override { steps += 'o'; }
-    void closed() override { steps += 'c'; }
     std::vector<Bytes> frames;
-    std::string steps;
 };
 
 template <class Body>
@@ -149,46 +146,6 @@ TEST(BamDmux, FullUntilTheModemHasCaughtUp) {
         EXPECT_EQ(bam_dmux_tx(channel, nullptr, frames.back().bytes.data(), 1500), 0);
         testing_kernel::sleep_ms(10);
         EXPECT_EQ(user.events.size(), 1u);
-    });
-}
-
-TEST(BamDmux, CloseReturnsEveryFrameFirst) {
-    run([] {
-        Echo far(3);
-        bam_dmux_handle channel;
-        ASSERT_EQ(open(3, &channel), 0);
-        testing_kernel::sleep_ms(10);
-        Frame frame(100);
-        ASSERT_EQ(bam_dmux_tx(channel, &frame, frame.bytes.data(), 100), 0);
-        EXPECT_EQ(bam_dmux_close(channel), 0);
-        EXPECT_EQ(user.returned, std::vector<void*>{&frame});
-        EXPECT_EQ(bam_dmux_close(channel), -1);
-        EXPECT_EQ(far.steps, "oc");
-        EXPECT_FALSE(far.is_open());
-        EXPECT_FALSE(far.send(frame.bytes));
-
-        const std::size_t before = user.frames.size();
-        ASSERT_EQ(open(3, &channel), 0);
-        testing_kernel::sleep_ms(10);
-        EXPECT_EQ(far.steps, "oco");
-        EXPECT_TRUE(far.send(frame.bytes));
-        testing_kernel::sleep_ms(10);
-        EXPECT_EQ(user.frames.size(), before + 1);
-    });
-}
-
-TEST(BamDmux, ClosesFromItsOwnCallback) {
-    run([] {
-        bam_dmux_handle channel;
-        ASSERT_EQ(bam_dmux_open(
-                      0, nullptr, 0,
-                      [](bam_dmux_handle from, void*, std::uint32_t) {
-                          EXPECT_EQ(bam_dmux_close(from), 0);
-                      },
-                      nullptr, nullptr, &channel),
-                  0);
-        testing_kernel::sleep_ms(10);
-        EXPECT_EQ(open(0, &channel), 0);
     });
 }
 

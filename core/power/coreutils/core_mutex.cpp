@@ -61,5 +61,3 @@ int core_mutex_unlock(core_mutex* mutex) { return lockless ? 0 : mutex->operatio
 void core_mutex_destroy(core_mutex* mutex) { mutex->operations->destroy(mutex); }
 
 void core_mutex_set_lockless(bool on) { lockless = on; }
-
-bool core_mutex_lockless() { return lockless; }

@@ -21,7 +21,6 @@ int core_mutex_unlock(core_mutex* mutex);
 void core_mutex_destroy(core_mutex* mutex);
 
 void core_mutex_set_lockless(bool on);
-bool core_mutex_lockless();
 
 class CoreLock {
   public:

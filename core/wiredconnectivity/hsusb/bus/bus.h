@@ -93,7 +93,6 @@ void hsu_os_bus_cancel_scheduled_lpm_entry(std::uint32_t core);
 void hsu_os_bus_lpm_enable(std::uint32_t core, bool enable);
 void hsu_os_bus_lpm_enter_req(std::uint32_t core, std::uint32_t vote);  // a usb_lpm_vote
 void hsu_os_bus_lpm_exit_req(std::uint32_t core, std::uint32_t vote);
-bool hsu_os_bus_is_in_lpm(std::uint32_t core);
 
 // Registers of 1, 2 or 4 bytes, at aligned offsets. A controller that sleeps is woken first.
 std::uint32_t hsu_os_bus_read(std::uint32_t core, std::uint32_t offset, std::uint32_t bytes);

@@ -102,11 +102,6 @@ void hsu_os_bus_lpm_exit_req(std::uint32_t core, std::uint32_t vote) {
     if (!lpm.is_in) dispatch_core_isrs();  // what came while the controller slept
 }
 
-bool hsu_os_bus_is_in_lpm(std::uint32_t core) {
-    require_core(core);
-    return lpm.is_in;
-}
-
 std::uint32_t hsu_os_bus_read(std::uint32_t core, std::uint32_t offset, std::uint32_t bytes) {
     const Awake awake(core);
     return hal::read(core, offset, bytes);

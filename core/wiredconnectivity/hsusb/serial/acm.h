@@ -51,6 +51,4 @@ class AcmPort final : public SerialPort {
     hsu_timer guard_timer_;
 };
 
-AcmPort& acm_port(std::uint32_t index);  // 0: MDM, 1: CSVT
-
 }  // namespace hsu

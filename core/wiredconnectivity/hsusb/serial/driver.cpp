@@ -137,7 +137,6 @@ const char* open(SerialPort& port, const Kind& kind, const sio_open_type& record
 
 }  // namespace
 
-AcmPort& hsu::acm_port(std::uint32_t index) { return modem_ports[index]; }
 ObexPort& hsu::obex_port(std::uint32_t slot) { return serial_class_ports[slot]; }
 
 void hsu_al_ser_register() {
