@@ -1,4 +1,4 @@
-// When a server that has not answered, or has refused the client, is asked again, and when that
+// When a refused registration, a lost update or a failed bootstrap is tried again, and when that
 // leads to a bootstrap. A cycle is WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE. A new data call, a restart
 // or an SMS may end a pause early.
 //
