@@ -80,7 +80,12 @@ int dxi_Net_LWM2M_Wakeup(lwm2m_handle handle, const std::uint8_t* msg_id, std::u
     return with_application(handle, [=](lwm2m_app_ctx&) -> int {
         if (lwm2m_client_data.applications.is_device_active)
             return REFUSE(LWM2M_OK, "Device state is already active and no need to wake-up\n");
-        const int error = registration_update(context(), 0, false);
+        const bool has_servers = context()->servers != nullptr;
+        const int error = has_servers ? 0 : registration_update(context(), 0, false);
+        // The answer to an update that is on its way wakes the client, too.
+        for (const lwm2m_server& server : each(context()->servers)) {
+            if (server.status == STATE_REGISTERED) registration_update(context(), server.id, false);
+        }
         if (error == 0) return LWM2M_OK;
         return REFUSE(
             LWM2M_FAILED,

@@ -470,6 +470,21 @@ TEST(Applications, HearAtOnceWhichObservationAServerHasReplaced) {
     });
 }
 
+TEST(Applications, WakeTheClientWithOneUpdateHoweverOftenTheyAsk) {
+    run_served([](Manager& server) {
+        const Application one;
+        const auto wake = [&] { return dxi_Net_LWM2M_Wakeup(one.handle, one.last.msg_id, 2); };
+        lwm2m_notify_state(LWM2M_EVENT_SLEEP);
+        EXPECT_EQ(wake() + wake(), 0);
+        const auto update = server.receive(5);
+        EXPECT_EQ(update.path, "/rd/5a");
+        EXPECT_EQ(wake(), 0);
+        server.agree(update);
+        EXPECT_TRUE(one.hears(5, "e12"));
+        EXPECT_EQ(server.next(), "");
+    });
+}
+
 // It has heard the client, and gets no other one soon.
 TEST(Applications, GoOnWithAServerThatRefusesTheUpdate) {
     run_served([](Manager& server) {
