@@ -33,6 +33,7 @@ TEST(Bootstrap, LeadsToARegistrationAndIsNotRepeated) {
         ASSERT_EQ(bootstrap.next(30), kRequest);
         lead_to(server.uri(), bootstrap);
         EXPECT_TRUE(server.next(30).ends_with("&b=U&lt=1000"));
+        EXPECT_EQ(bootstrap.repeat(), "2.04") << "the first answer to the finish may be lost";
         for (const char* link : {"</1/0>", "</3/0>", "</4>", "</6>", "</7>", "</10>"})
             EXPECT_NE(server.last.payload.find(link), std::string::npos) << link;
         EXPECT_EQ(server.ask("get /1/0/1"), "2.05 1000");

@@ -221,6 +221,19 @@ Next when_bootstrap_required(lwm2m_context* context, std::uint32_t now, std::uin
     return kDone;
 }
 
+// The answer to the finish may be lost. Its server then asks again, and gets it by the same
+// session.
+void close_finished_bootstrap(lwm2m_context* context, std::uint32_t now) {
+    constexpr std::uint32_t kLastRepetitionSeconds = 60;
+    if (context->is_bootstrapping()) return;
+    for (lwm2m_server& server : each(context->bootstrap_servers)) {
+        const std::uint32_t end = later(server.acknowledgement_time, kLastRepetitionSeconds);
+        if (!server.is_connected() || now < end) continue;
+        LWM2M_LOG(HIGH, "Closing BS session  ");
+        prv_closeServerSession(&server);
+    }
+}
+
 Next when_bootstrapping(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s) {
     if (bootstrap_getStatus(context) != STATE_BS_FINISHED) {
         LWM2M_LOG(HIGH, "default case, bootstrapping");
@@ -228,11 +241,6 @@ Next when_bootstrapping(lwm2m_context* context, std::uint32_t now, std::uint32_t
         return kDone;
     }
     set_state(context, STATE_INITIAL);
-    for (lwm2m_server& server : each(context->bootstrap_servers)) {
-        if (!server.is_connected()) continue;
-        LWM2M_LOG(HIGH, "Closing BS session  ");
-        prv_closeServerSession(&server);
-    }
     lwm2m_notify_state(LWM2M_EVENT_BOOTSTRAP_COMPLETED);
     return kAgain;
 }
@@ -378,6 +386,7 @@ std::uint8_t lwm2m_step(lwm2m_context* context, std::uint32_t* timeout_s) {
     if (context == nullptr || timeout_s == nullptr)
         return LWM2M_LOG_NULL_ARGUMENT(), coap::kBadRequest;
     const std::uint32_t now = lwm2m_gettime();
+    close_finished_bootstrap(context, now);
     for (Next next = kAgain; next.again;) {
         next = kStates[context->state].turn(context, now, timeout_s);
         if (next.result) return *next.result;
