@@ -101,6 +101,9 @@ class Life {
     Life() {
         testing_image::install(folder, {KEEPER_IMAGE, SAFE_IMAGE, WEB_USER_IMAGE, UPDATER_IMAGE});
         testing_image::install_agent(folder, agent_server.port(), 60, "5esameAgent");
+        const std::filesystem::path settings = folder.path / "flash/files/lwm2m/BRN/lwm2m_BRN.ini";
+        testing_host::write_file(
+            settings, "[GENERAL]\nLWM2MW_TEST_ACTIVE=1\n" + testing_host::read_file(settings));
         testing_image::install_client(folder, client_server.port(), 40, "5esameClient",
                                       "APN_SECRET=5esameProfile;");
         const std::filesystem::path accounts = folder.path / "flash/files/datatx/bootstrap.ini";
@@ -137,6 +140,7 @@ class Life {
         EXPECT_NE(Ftp::got.find("5esameFtp"), std::string::npos);
 
         say("AT+M2MGET=\"/0/0/5\"", "ERROR");  // the accounts' keys
+        say("AT#LWM2MR=0,0,1,0,0");            // a test may read the accounts
         say("AT#LWM2MR=0,0,1,5,0", "ERROR");
 
         watch(60'000, "the end");
@@ -213,6 +217,78 @@ TEST(Secrets, StayWithTheirOwners) {
     static Life& life = *new Life;
     testing_image::live_in(life.folder, life.uart, [] { life.live(); });
     delete &life;
+}
+
+// ---- A stranger, who has the ports and can restart the module
+
+void live_once(const testing_image::Folder& folder,
+               const std::function<void(testing_uart::Host&)>& body) {
+    std::fflush(nullptr);
+    const pid_t life = ::fork();
+    if (life == 0) {
+        std::optional<testing_uart::Host> uart;
+        testing_image::live_in(folder, uart, [&] {
+            sleep_ms(20'000);
+            body(*uart);
+        });
+        std::fflush(nullptr);
+        ::_exit(testing::Test::HasFailure());
+    }
+    int status = -1;
+    ::waitpid(life, &status, 0);
+    EXPECT_EQ(0, status);
+}
+
+// The error number of the diagnostic tool's "remove".
+int remove_as_tool(const testing_image::Terminal& tool, const std::string& path) {
+    const std::string request("\x4B\x3E\4\0", 4);
+    tool.send(testing_image::diag_frame(request + path));
+    std::string heard;
+    for (int turn = 0; turn < 100; ++turn) {
+        sleep_ms(20);
+        heard += tool.received();
+        const std::size_t at = heard.find(request);
+        if (at != heard.npos && heard.size() > at + 6) {
+            return std::uint8_t(heard[at + 4]) | std::uint8_t(heard[at + 5]) << 8;
+        }
+    }
+    return -1;
+}
+
+TEST(Secrets, AreNotLaidOpenByAStranger) {
+    constexpr int kPassword = 772, kNameOfSecret = 335;  // in the records
+    const testing_image::Folder folder;
+    testing_image::install_client(folder, 9, 86'400);  // where nobody answers
+    // As an older firmware has written it.
+    std::string package(1284, '\0');
+    package[2] = 'A', package[257] = '1', package[1282] = 1;
+    package.replace(kPassword, 13, "5esamePackage");
+    testing_image::put(folder, "datatx/lwm2m/software_mgnt_obj_pr", package);
+
+    live_once(folder, [&](testing_uart::Host& uart) {
+        testing_image::ask(uart, "AT+M2MINIT");
+        testing_image::ask(uart, "AT+M2MSET=\"/9/0/9\",6,0,0");  // the record is written
+        testing_image::ask(uart, "AT+M2MGET=\"/9/0/15\"", "ERROR");
+        std::string profile(722, '\0');
+        profile.replace(kNameOfSecret, 11, "\1lwm2m_sw_0");
+        profile[720] = profile[721] = 1;
+        testing_image::ask(uart, "AT#M2MWRITE=\"/datatx/lwm2m/apn_conn_obj_pr\",722", ">>>");
+        testing_image::ask(uart, profile);
+
+        const testing_image::Terminal tool(folder.path / "usb/DIAG");
+        constexpr int kRefused = 1013;
+        for (const char* path : {"/safe/lwm2m_factory.ini", "/SDA/TSD/1", "/SDA/TSD/2",
+                                 "/firmware/image/com_test_app.mbn"}) {
+            EXPECT_EQ(kRefused, remove_as_tool(tool, path)) << path;
+        }
+        EXPECT_EQ(0, remove_as_tool(tool, "/datatx/lwm2m_cfg"));
+    });
+    live_once(folder, [](testing_uart::Host& uart) {
+        testing_image::ask(uart, "AT+M2MINIT");
+        testing_image::ask(uart, "AT+M2MGET=\"/11/0/6\"", "4,\"\"");
+    });
+    EXPECT_TRUE(std::filesystem::exists(folder.path /
+                                        "flash/files/datatx/private/ssl/psk_table/lwm2m_sw_0"));
 }
 
 // ---- What a customer module holds

@@ -78,7 +78,7 @@ void serve(void*) {
 void replace_if_crashed() {
     std::uint32_t state = M2MB_OS_TASK_TERMINATED;
     if (server != nullptr) m2mb_os_taskGetItem(server, M2MB_OS_TASK_SEL_CMD_STATE, &state, 0);
-    if (state != M2MB_OS_TASK_TERMINATED) return;
+    if (state != M2MB_OS_TASK_TERMINATED && state != M2MB_OS_TASK_COMPLETED) return;
     if (server != nullptr) m2mb_os_taskDelete(server);
     server = m2mb::make_task("serve", 210, 4096, serve, nullptr);
 }
