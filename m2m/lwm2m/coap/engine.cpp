@@ -140,10 +140,12 @@ int unsent_answers(const CoapLayer& layer) {
 }
 
 // So long the request may come again. A network delivers a text anew until the module's own
-// acknowledgement has reached it. A wake-up does no harm twice, and may be the same text each time.
+// acknowledgement has reached it. Reads and wake-ups do no harm twice, and a server may send the
+// same text each time.
 std::uint32_t lifetime_s(const Message& request, bool is_by_sms) {
-    const bool is_order = request.code != coap_kit::kGet && !request.uri_path.starts_with("1/");
-    return is_by_sms && is_order ? kTextLifetimeS : kExchangeLifetimeS;
+    if (!is_by_sms) return kExchangeLifetimeS;
+    return request.code == coap_kit::kGet || request.uri_path.starts_with("1/") ? 0
+                                                                                : kTextLifetimeS;
 }
 
 Status serve(CoapLayer& layer, NetworkAddress& peer, const Message& request,
