@@ -267,10 +267,12 @@ TEST(Requests, ASleepingOrRoamingClientAnswersNothing) {
 
 TEST(Requests, AHundredLeaveTheHeapAsItWas) {
     run_managed([](Manager& server) {
-        server.ask("get /1/0/1");
-        const std::uint32_t before = heap::record().used;
-        for (int i = 0; i < 100; ++i) ASSERT_EQ(server.ask("get /1/0/1"), "2.05 86400");
-        EXPECT_EQ(heap::record().used, before);
+        const auto used_after = [&](int count) {
+            for (int i = 0; i < count; ++i) EXPECT_EQ(server.ask("get /1/0/1"), "2.05 86400");
+            return heap::record().used;
+        };
+        const std::uint32_t before = used_after(300);  // the last of them are remembered
+        EXPECT_EQ(used_after(100), before);
     });
 }
 
