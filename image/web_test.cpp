@@ -12,6 +12,7 @@
 
 namespace {
 
+using namespace std::string_literals;
 using testing_host::eventually;
 using testing_host::Program;
 using testing_host::read_file;
@@ -19,14 +20,14 @@ using testing_host::Server;
 
 class Web : public testing::Test {
   protected:
-    void start(const char* image) {
+    void start(const std::vector<std::filesystem::path>& images) {
         module.reset();
-        testing_image::install(folder, {image});
+        testing_image::install(folder, images);
         module.emplace(folder);
         module->ask("ATE0");
     }
-    void start_user() {
-        start(WEB_USER_IMAGE);
+    void start_user(const std::vector<std::filesystem::path>& images = {WEB_USER_IMAGE}) {
+        start(images);
         ASSERT_TRUE(module->knows("AT#HEARD"));
         ASSERT_TRUE(module->knows("AT#UP"));
         ASSERT_EQ(heard("call"), "call 1;");
@@ -114,7 +115,7 @@ TEST_F(Web, TheSamplePublishesAtEachQosPlainAndOverTls) {
     };
     std::string sent;
     for (const int port : {1, 2}) {
-        start(PUBLISH_IMAGE);
+        start({PUBLISH_IMAGE});
         ASSERT_TRUE(
             eventually([&] { return publish(3, "x", 0) == "#PUBLISH: failed at connect"; }));
         for (const int qos : {0, 1, 2}) {
@@ -156,7 +157,7 @@ TEST_F(Web, ASubscriptionSurvivesARestartAndMessagesKeepTheirOrder) {
     EXPECT_EQ(ask(connect + ",\"wrong\""), "-20031");
     EXPECT_EQ(heard("reason"), "reason 8;");
     ASSERT_EQ(ask(connect + ",\"secret\""), "0");
-    ASSERT_EQ(ask("AT#SUB"), "OK");
+    ASSERT_EQ(ask("AT#SUB=\"a/+/c\""), "OK");
     EXPECT_EQ(heard("subscribed"), "reason 0;subscribed 1 a/+/c 5 1 0;");
 
     start_user();
@@ -168,6 +169,29 @@ TEST_F(Web, ASubscriptionSurvivesARestartAndMessagesKeepTheirOrder) {
     listen(broker, "echo");
     testing_host::shell("seq 50 | " + publish + " -t a/echo/c -l");
     expect_received(testing_host::shell("seq 50"));
+}
+
+// What comes while the module is off: for an application that listens to more each time, is the
+// first of the list or the second, and has a broker with two addresses.
+TEST_F(Web, NothingThatABrokerHasKeptIsLost) {
+    const Server broker(broker_recipe());
+    const struct {
+        std::vector<std::filesystem::path> images;
+        const char *net, *topic, *kept;
+    } lives[] = {{{PUBLISH_IMAGE, WEB_USER_IMAGE}, "2", "one", "reason 0;"},
+                 {{WEB_USER_IMAGE}, "0", "two", "message 1 2 one 3 kept"},
+                 {{PUBLISH_IMAGE, WEB_USER_IMAGE}, "2", "three", "message 1 2 two 3 kept"}};
+    for (const auto& life : lives) {
+        start_user(life.images);
+        ASSERT_EQ(ask("AT#NET="s + life.net), "OK");
+        ASSERT_EQ(ask("AT#BROKER=" + std::to_string(broker.port(3)) + ",\"secret\""), "0");
+        heard(life.kept);
+        ASSERT_EQ(ask("AT#SUB=\""s + life.topic + '"'), "OK");
+        heard("subscribed 1 "s + life.topic);
+        module.reset();
+        testing_host::shell("mosquitto_pub -h 127.0.0.1 -q 1 -m kept -p " +
+                            std::to_string(broker.port()) + " -t " + life.topic);
+    }
 }
 
 }  // namespace

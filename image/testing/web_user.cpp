@@ -80,6 +80,10 @@ void on_subscribed(mqtt_client*, int granted, const char* topic, std::uint32_t l
     heard.add("subscribed %d %s %u %d %u;", granted, topic, length, qos, subscriber);
 }
 
+std::uint32_t broker_net = 2;  // of the broker's addresses 10.0.0.2 and 10.0.2.2
+
+bool choose_net(char** given, Line&) { return read_number(given[0], broker_net); }
+
 bool connect(char** given, Line& answer) {  // port, password
     std::uint32_t port;
     char password[16];
@@ -93,7 +97,7 @@ bool connect(char** given, Line& answer) {  // port, password
     mqtt_config config{};
     config.remote.family = sock::kInet;
     config.remote.port = sock::swap16(port);
-    config.remote.ipv4 = sock::swap32(0x0A000202);
+    config.remote.ipv4 = sock::swap32(0x0A000002 | broker_net << 8);
     std::memcpy(config.client_id, "dev1", config.client_id_length = 4);
     config.user = {"me", 2};
     config.password = {password, std::strlen(password)};
@@ -101,11 +105,14 @@ bool connect(char** given, Line& answer) {  // port, password
     return true;
 }
 
-bool subscribe(char**, Line&) { return dxi_Net_MQTT_Subscribe(client, "a/+/c", 1) == 0; }
+bool subscribe(char** given, Line&) {
+    char filter[16];
+    return read_text(given[0], filter) && dxi_Net_MQTT_Subscribe(client, filter, 1) == 0;
+}
 
 constexpr sample::Command kCommands[] = {
     {"#HEARD", 0, tell_heard}, {"#UP", 0, bring_up},   {"#GET", 3, get},
-    {"#BROKER", 2, connect},   {"#SUB", 0, subscribe},
+    {"#BROKER", 2, connect},   {"#SUB", 1, subscribe}, {"#NET", 1, choose_net},
 };
 
 }  // namespace
