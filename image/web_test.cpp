@@ -118,6 +118,7 @@ TEST_F(Web, TheSamplePublishesAtEachQosPlainAndOverTls) {
         start({PUBLISH_IMAGE});
         ASSERT_TRUE(
             eventually([&] { return publish(3, "x", 0) == "#PUBLISH: failed at connect"; }));
+        ask("AT+CCLK=\"80/01/07,00:00:00+00\"");  // as where nobody tells the time
         for (const int qos : {0, 1, 2}) {
             const std::string text = "text " + std::to_string(10 * port + qos);
             EXPECT_EQ(publish(port, text, qos), "OK");

@@ -98,9 +98,13 @@ bool connect(mqtt_client* client, const Job& job, mqtt_config& config) {
     config.connect_timeout_s = kWaitSeconds;
     if (uses_tls) {
         config.tls.version = ssl::kTls12;
-        config.tls.verify = {
-            .checks_name = 1, .checks_time = 1, .sends_alert = 1, .match_name = {}};
+        config.tls.verify = {.checks_name = 1,
+                             .checks_time = ssl::kTimeMayBeUnset,  // or it may never connect
+                             .sends_alert = 1,
+                             .match_name = {}};
         std::memcpy(config.tls.verify.match_name, job.host, sizeof job.host);
+        config.tls.server_name = job.host;  // brokers that share an address go by it
+        config.tls.server_name_length = std::strlen(job.host);
         config.ca_list = kAuthorities;
     }
     return dxi_Net_MQTT_Set_Connect_Callback(client, on_connection) == 0 &&
