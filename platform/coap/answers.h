@@ -30,10 +30,13 @@ struct Mark {
     std::uint8_t code;
 };
 
+inline std::uint32_t sum_of(Bytes bytes) {
+    return ~ReflectedCrc<std::uint32_t, 0xEDB88320>::run(~0u, bytes.data(), bytes.size());
+}
+
 // Of a datagram that has a header, before it is parsed, which may change its bytes.
 inline Mark mark_of(Bytes datagram) {
-    using Crc = ReflectedCrc<std::uint32_t, 0xEDB88320>;
-    return {.sum = ~Crc::run(~0u, datagram.data(), datagram.size()),
+    return {.sum = sum_of(datagram),
             .id = static_cast<std::uint16_t>(datagram[2] << 8 | datagram[3]),
             .code = datagram[1]};
 }
@@ -44,8 +47,10 @@ inline Mark mark_of(Bytes datagram) {
 template <void* (*kAllocate)(std::size_t), void (*kFree)(void*)>
 class AnswerMemory {
   public:
-    static constexpr std::size_t kRoom = 8 << 10;     // of each kind, in bytes
-    static constexpr std::uint32_t kLifetimeS = 247;  // of an exchange
+    static constexpr std::size_t kRoom = 8 << 10;  // of each kind, in bytes
+    static constexpr std::size_t kWholesRoom = 24 << 10;
+    static constexpr std::uint32_t kLifetimeS = 247;     // of an exchange
+    static constexpr std::uint32_t kLongestPauseS = 30;  // then the peer wants no more blocks
 
     AnswerMemory() = default;
     AnswerMemory(const AnswerMemory&) = delete;
@@ -81,7 +86,48 @@ class AnswerMemory {
         }
     }
 
+    // ---- Contents that leave in blocks. Each block is then from the same moment. `what` is a sum
+    // of what was asked for.
+
+    struct Whole {
+        std::uint16_t format;
+        Bytes content;
+    };
+    std::optional<Whole> find_whole(std::uint32_t what, std::uint32_t now_s) const {
+        for (const Entry* one = wholes_; one != nullptr; one = one->next) {
+            if (one->mark.sum == what && !one->is_over(now_s))
+                return Whole{one->mark.id, one->answer()};
+        }
+        return std::nullopt;
+    }
+
+    // A block of it has left: of what was found, or of a new one that takes the place of the last.
+    void keep_whole(std::uint32_t what, const Whole& whole, bool has_more, std::uint32_t now_s) {
+        const std::uint32_t used_s = has_more ? now_s : now_s - kLongestPauseS;
+        for (Entry** link = &wholes_; *link != nullptr; link = &(*link)->next) {
+            if ((*link)->mark.sum != what) continue;
+            if ((*link)->answer().data() == whole.content.data())
+                return void((*link)->kept_s = used_s);
+            remove(link);
+            break;
+        }
+        const Entry entry{nullptr, {what, whole.format, 0}, used_s, kLifetimeS};
+        if (has_more && insert(&wholes_, entry, whole.content)) trim(wholes_, kWholesRoom);
+    }
+
+    // Whether a new one would take away what the peer is asking for, block by block.
+    bool is_fetching(std::uint32_t what, std::uint32_t now_s) const {
+        std::size_t used = 0;
+        for (const Entry* one = wholes_; one != nullptr; one = one->next) {
+            if (now_s - one->kept_s >= kLongestPauseS) continue;
+            if (one->mark.sum == what) return true;
+            used += one->length;
+        }
+        return used > kWholesRoom * 3 / 4;
+    }
+
     void clear() {
+        while (wholes_ != nullptr) remove(&wholes_);
         for (Entry*& newest : kinds_) {
             while (newest != nullptr) remove(&newest);
         }
@@ -114,12 +160,12 @@ class AnswerMemory {
 
     static void remove(Entry** link) { kFree(std::exchange(*link, (*link)->next)); }
 
-    static void trim(Entry*& newest) {
+    static void trim(Entry*& newest, std::size_t room = kRoom) {
         const std::uint32_t now_s = newest->kept_s;
         std::size_t used = 0;
         for (Entry** link = &newest; *link != nullptr;) {
             used += sizeof(Entry) + (*link)->length;
-            used > kRoom || (*link)->is_over(now_s) ? remove(link) : void(link = &(*link)->next);
+            used > room || (*link)->is_over(now_s) ? remove(link) : void(link = &(*link)->next);
         }
     }
 
@@ -130,7 +176,8 @@ class AnswerMemory {
         return nullptr;
     }
 
-    std::array<Entry*, 4> kinds_{};  // each with the newest first
+    std::array<Entry*, 4> kinds_{};  // each with the newest first, as
+    Entry* wholes_ = nullptr;
 };
 
 }  // namespace coap_kit

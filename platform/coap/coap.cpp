@@ -191,6 +191,7 @@ std::size_t serialise(const Message& message, std::span<std::uint8_t> buffer) {
     out.bytes(message.token.bytes());
 
     OptionWriter options(out);
+    options.number(kEtag, message.etag);
     if (message.observe) options.number(kObserve, *message.observe & kObserveMask);
     options.text(kLocationPath, message.location_path, '/');
     options.text(kUriPath, message.uri_path, '/');

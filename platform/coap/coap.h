@@ -65,6 +65,7 @@ struct Message {
     std::string_view uri_query = {};
     std::string_view location_path = {};
     std::string_view location_query = {};
+    std::optional<std::uint32_t> etag = {};     // only sent; not 0
     std::optional<std::uint32_t> observe = {};  // 24 bits
     std::optional<std::uint16_t> content_format = {};
     std::optional<std::uint16_t> accept = {};

@@ -46,6 +46,16 @@ TEST(CoapKit, ReadsAndWritesEveryOption) {
     EXPECT_EQ((Block{1, true, 512}), message.block2);
     EXPECT_EQ((Block{0, false, 16}), message.block1);
 
+    EXPECT_EQ(
+        "60450001"
+        "43abcdef"
+        "2107",
+        to_hex(written({.type = kAcknowledgement,
+                        .code = kContent,
+                        .id = 1,
+                        .etag = 0xABCDEF,
+                        .observe = 7})));
+
     message.uri_path = "/3//0/";
     EXPECT_EQ(to_hex(from_hex(kAllOptions)), to_hex(written(message)));
 }

@@ -295,8 +295,13 @@ int coap_SendNotify(const char* uri, std::span<const std::uint8_t> token, int co
                     .content_format = format_option(content_format)};
     if (message.content_format) message.payload = payload;
     if (message.payload.size() > kBlockSize) {
-        message.payload = payload.first(kBlockSize);
-        message.block2 = {0, true, kBlockSize};
+        std::string_view path = std::string_view(uri).substr(authority_of(uri).size());
+        path.remove_prefix(path.starts_with('/'));
+        Answered* const known = answered_of(*layer, peer->address);
+        const Message request{.uri_path = path};
+        if (known != nullptr && known->answers.is_fetching(content_of(request), known->used_s))
+            return 0;
+        cut_block(known, request, &message);
     }
     TransactionPtr transaction = transaction_for(*peer, message);
     if (transaction == nullptr) return 0;

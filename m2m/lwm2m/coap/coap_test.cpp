@@ -108,14 +108,18 @@ TEST(AgentCoap, AnswersEachKindOfMessage) {
 TEST(AgentCoap, ALongValueGoesInBlocks) {
     run_registered([](Registered& one) {
         Message read{.code = coap_kit::kGet, .uri_path = "3300/0/1", .accept = 0};
-        std::string whole;
-        for (std::uint32_t number = 0; number < 4; ++number) {
-            if (number != 0) read.block2 = {number, false, 512};
-            const Datagram piece = one.ask(read);
-            EXPECT_EQ((Block{number, number < 3, 512}), piece.message().block2);
-            whole += piece.payload();
-        }
-        EXPECT_EQ(g_value, whole);
+        const auto fetch = [&](std::uint32_t first, std::string whole) {
+            for (std::uint32_t number = first; number < 4; ++number) {
+                if (number != 0) read.block2 = {number, false, 512};
+                const Datagram piece = one.ask(read);
+                EXPECT_EQ((Block{number, number < 3, 512}), piece.message().block2);
+                whole += piece.payload();
+                ++g_value[1600];  // too late for this answer
+            }
+            return whole;
+        };
+        const std::string value = g_value;
+        EXPECT_EQ(value, fetch(0, ""));
 
         read.block2 = {1, false, 1024};
         EXPECT_EQ((Block{2, true, 512}), one.ask(read).message().block2);
@@ -127,11 +131,19 @@ TEST(AgentCoap, ALongValueGoesInBlocks) {
         EXPECT_EQ(1u, one.ask(read).message().observe);
         const Message missing{.code = coap_kit::kGet, .uri_path = "9/9", .observe = 0};
         EXPECT_FALSE(one.ask(missing).message().observe);
-        g_value[0] = '!';
-        TarnStaticClient_MarkChanged(one.agent.client, kObject, 0, kText);
-        const Datagram notification = one.network.await(one.agent);
-        EXPECT_EQ((Block{0, true, 512}), notification.message().block2);
-        EXPECT_EQ(std::string(g_value, 512), notification.payload());
+        for (const bool is_being_fetched : {true, false}) {  // what the server has had last
+            ++g_value[0];
+            TarnStaticClient_MarkChanged(one.agent.client, kObject, 0, kText);
+            one.agent.run_for(2500);
+            EXPECT_EQ(is_being_fetched, one.network.heard.empty());
+            const Datagram notification = one.network.await(one.agent, 30);
+            one.network.send(
+                encoded({.type = coap_kit::kAcknowledgement, .id = notification.message().id}));
+            EXPECT_EQ((Block{0, true, 512}), notification.message().block2);
+            const std::string changed = g_value;
+            read.observe.reset();
+            EXPECT_EQ(changed, fetch(1, notification.payload()));
+        }
     });
 }
 

@@ -66,22 +66,6 @@ void send_now(CoapLayer& layer, NetworkAddress& peer, const Message& message) {
 
 // ---- Answers
 
-// Null for a stranger, who gets no place. One more server has that of whoever was silent longest.
-Answered* answered_of(CoapLayer& layer, const Address& peer) {
-    if (layer.context == nullptr ||
-        Lwm2mSecurity_FindByAddress(layer.context, &peer, kPreferRegistered) == nullptr) {
-        return nullptr;
-    }
-    auto found = std::ranges::find(layer.answered, peer, &Answered::server);
-    if (found == layer.answered.end()) {
-        found = std::ranges::min_element(layer.answered, {}, &Answered::used_s);
-        found->server = peer;
-        found->answers.clear();
-    }
-    found->used_s = brant_lwm2m_time_seconds(nullptr);
-    return &*found;
-}
-
 Status take_other(CoapLayer& layer, NetworkAddress& peer, const Message& message,
                   const coap_kit::Mark& mark) {
     if (message.type == coap_kit::kConfirmable && message.code == coap_kit::kEmpty) {
@@ -107,29 +91,6 @@ Status take_other(CoapLayer& layer, NetworkAddress& peer, const Message& message
 }
 
 // ---- Requests
-
-// The block that was asked for, or the first one of what is too long for one message.
-void cut_block(const Message& request, Message* response) {
-    const std::size_t whole = response->payload.size();
-    if (response->code != coap_kit::kContent || (!request.block2 && whole <= kBlockSize)) return;
-    const coap_kit::Block asked = request.block2.value_or(coap_kit::Block{0, false, kBlockSize});
-    const std::uint16_t size = std::min(asked.size, kBlockSize);
-    const std::uint32_t offset = asked.offset();
-    AGENT_TRACE(DEBUG, "Blockwise: block request %lu (%u/%u) @ %lu bytes\n",
-                static_cast<unsigned long>(asked.number), asked.size, kBlockSize,
-                static_cast<unsigned long>(offset));
-    AGENT_TRACE(DEBUG, "Blockwise: unaware resource with payload length %u/%u\n", whole, size);
-    if (offset != 0 && offset >= whole) {
-        AGENT_TRACE(ERROR, "handle_incoming_data(): block_offset >= response->payload_len\n");
-        response->code = coap_kit::kBadOption;
-        response->content_format.reset();
-        response->payload = bytes_of_text("BlockOutOfScope");
-        return;
-    }
-    const std::size_t left = whole - offset;
-    response->block2 = {offset / size, size < left, size};
-    response->payload = response->payload.subspan(offset, std::min<std::size_t>(left, size));
-}
 
 int unsent_answers(const CoapLayer& layer) {
     int count = 0;
@@ -176,12 +137,14 @@ Status serve(CoapLayer& layer, NetworkAddress& peer, const Message& request,
         .token = request.token,
         .block1 = request.block1,
     };
-    coap_HandleRequest(layer, peer, request, &response);
+    if (!take_whole(known, request, &response)) {
+        coap_HandleRequest(layer, peer, request, &response);
+    }
     if (response.no_response) {
         AGENT_TRACE(DEBUG, "Clearing transaction for NO RESPONSE case");
         return {};
     }
-    cut_block(request, &response);
+    cut_block(known, request, &response);
     if (!encode(*transaction, response)) return {kNotEncoded};
     if (known != nullptr) {
         known->answers.keep(mark, {transaction->bytes.get(), transaction->length}, known->used_s,
@@ -205,6 +168,24 @@ void refuse(CoapLayer& layer, NetworkAddress& peer, const Message& message, Stat
 }
 
 }  // namespace
+
+// One more server has the place of whoever was silent longest.
+Answered* answered_of(CoapLayer& layer, const Address& peer) {
+    if (layer.context == nullptr ||
+        Lwm2mSecurity_FindByAddress(layer.context, &peer, kPreferRegistered) == nullptr) {
+        return nullptr;
+    }
+    auto found = std::ranges::find_if(layer.answered, [&](const Answered& one) {
+        return Lwm2mCore_AddressOrder(&one.server, &peer) == 0;
+    });
+    if (found == layer.answered.end()) {
+        found = std::ranges::min_element(layer.answered, {}, &Answered::used_s);
+        found->server = peer;
+        found->answers.clear();
+    }
+    found->used_s = brant_lwm2m_time_seconds(nullptr);
+    return &*found;
+}
 
 bool coap_receive(CoapLayer* layer) {
     if (layer == nullptr || layer->socket == nullptr) {

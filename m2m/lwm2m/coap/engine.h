@@ -86,6 +86,16 @@ struct CoapLayer {
 // ---- engine.cpp
 
 bool coap_receive(CoapLayer* layer);  // one message; false when there was none
+Answered* answered_of(CoapLayer& layer, const Address& peer);  // null for a stranger
+
+// ---- blocks.cpp. All blocks of a content are from the same moment. A notification has a request
+// with its path alone.
+
+std::uint32_t content_of(const Message& request);  // as `AnswerMemory` knows it
+// False unless it is for a later block of what that server has got the first one of.
+bool take_whole(const Answered* known, const Message& request, Message* response);
+// Leaves the block that was asked for, or the first one of what is too long for one message.
+void cut_block(Answered* known, const Message& request, Message* response);
 
 // ---- transactions.cpp
 
