@@ -172,6 +172,45 @@ cat found* | grep -c '^10.0.2.2 *STREAM'
     EXPECT_EQ(printed.get(), "20\nfast\nwhole\n");
 }
 
+TEST_F(TetheringLinux, ResolvesNamesWhileTheServersOfOneIpFamilyAreSilent) {
+    for (const std::string loopback : {"127.0.0.1", "::1"}) {
+        const std::string port = std::to_string(testing_host::free_port());
+        const testing_host::Program only({"sh", "-c",
+                                          "exec dnsmasq -d -C /dev/null -R -h -z -a " + loopback +
+                                              " -p " + port + ' ' + all_names()});
+        start_with_autoconnect("set dns " + port);
+        EXPECT_EQ(on_linux_host(folder, R"(plug
+use_names 192.168.225.1
+until getent ahosts web.test >/dev/null; do sleep 0.1; done
+start=$(date +%s)
+for i in $(seq 5); do getent ahosts host_$i.test; done | grep -c '^10.0.2.2 *STREAM'
+[ $(($(date +%s) - start)) -ge 10 ] || echo fast
+)"),
+                  "5\nfast\n")
+            << loopback;
+    }
+}
+
+// The mobile network's routers name none, and the host has no IPv4.
+TEST_F(TetheringLinux, LearnsItsNameServerByDhcpv6) {
+    start_with_autoconnect("call only ipv6");
+    EXPECT_EQ(on_linux_host(folder, R"(plug
+ip -4 address flush dev usb0
+ask() {
+    printf '\013\1\2\3\0\1\0\012\0\3\0\1\2\0\0\0\0\1\0\6\0\2\0\027\0\010\0\2\0\0' |
+        socat -t 2 - UDP6-DATAGRAM:[ff02::1:2%usb0]:547,bind=[::]:546 2>/dev/null |
+        od -An -v -tx1 | tr -d ' \n' | sed -n 's/.*00170010\(.\{32\}\).*/\1/;s/..../&:/g;s/:$//p'
+}
+for i in $(seq 30); do
+    server=$(ask)
+    [ -z "$server" ] || break
+done
+echo "$server"
+dig +short +tries=20 +time=1 "@$server" both.test AAAA
+)"),
+              "2001:0db8:0000:0002:0000:0000:0000:0003\n2001:db8:0:2::2\n");
+}
+
 TEST_F(TetheringLinux, DownloadsOnANetworkThatHasOnlyIpv6AndAgainAfterAnOutage) {
     start_with_autoconnect();
     ASSERT_TRUE(module->ask("AT+CGDCONT=1,\"IPV6\",\"internet\"").ends_with("OK\r\n"));

@@ -20,6 +20,7 @@
 //     fix LATITUDE LONGITUDE ALTITUDE, fix none
 //     call drop LINK CODE            the network ends the calls of link 0 to 3
 //     call refuse CODE               ... refuses the next one
+//     call only ipv4|ipv6, call any  ... gives calls of one IP family, or of both again
 //     call names                     ... tells the next one's name servers before its address
 //     forward tcp|udp HOST MODULE    a port of this computer leads to one of the module, on link 0
 //     set dns PORT, set nonip PORT   name queries, and data without IP, go to this port of the

@@ -20,6 +20,8 @@ std::function<void(const Call&, std::uint16_t)>& listener() {
     return dropped;
 }
 
+std::optional<wds_ip_family> only_family;
+
 bool is_offered(std::string_view apn, wds_ip_family family) {
     return std::ranges::any_of(profiles(), [&](const auto& entry) {
         const Profile& profile = entry.second;
@@ -57,6 +59,9 @@ std::uint32_t new_call_handle() {
 std::optional<std::uint16_t> start_call(std::uint32_t handle, std::uint32_t client,
                                         std::string_view apn, wds_ip_family family) {
     if (!has_packet_service()) return kOutOfOrder;
+    if (only_family && family != kWdsNonIp && family != only_family) {
+        return only_family == kWdsIpv4 ? kIpv4Only : kIpv6Only;
+    }
     for (Call& call : all()) {
         if (call.family != family || !same_apn(call.apn, apn)) continue;
         const bool shared = std::ranges::any_of(
@@ -70,6 +75,8 @@ std::optional<std::uint16_t> start_call(std::uint32_t handle, std::uint32_t clie
     link_open(*link, family);
     return std::nullopt;
 }
+
+void give_only(std::optional<wds_ip_family> family) { only_family = family; }
 
 std::vector<Call> stop_calls(std::uint32_t handle) {
     std::vector<Call> ended = end_calls([=](const Call& call) {

@@ -18,6 +18,8 @@ enum CallEnd : std::uint16_t {
     kNotSubscribed = 33,  // there is no such APN, or no link left
     kOutOfOrder = 34,     // there is no packet service
     kRegularEnd = 36,
+    kIpv4Only = 50,
+    kIpv6Only = 51,
     kAlreadyUp = 236,  // another one has started it; both hold it now
 };
 
@@ -37,6 +39,9 @@ std::uint32_t new_call_handle();
 // Nothing when the call comes up, else why not.
 std::optional<std::uint16_t> start_call(std::uint32_t handle, std::uint32_t client,
                                         std::string_view apn, wds_ip_family family);
+// Refuses calls of the other IP family from now on. Nothing: of neither.
+void give_only(std::optional<wds_ip_family> family);
+
 // Gives the calls that end with it.
 std::vector<Call> stop_calls(std::uint32_t handle);
 

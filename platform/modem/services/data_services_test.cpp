@@ -164,9 +164,13 @@ TEST_F(DataServices, CallsThatAreRefused) {
         std::uint8_t family;
         std::uint16_t code;
     } cases[] = {
-        {"", "nowhere", kWdsIpv4, 33},          {"", "nidd", kWdsIpv4, 33},
-        {"", "internet", kWdsNonIp, 33},        {"call refuse 27", "internet", kWdsIpv4, 27},
-        {"net none", "internet", kWdsIpv4, 34},
+        {"", "nowhere", kWdsIpv4, 33},
+        {"", "nidd", kWdsIpv4, 33},
+        {"", "internet", kWdsNonIp, 33},
+        {"call refuse 27", "internet", kWdsIpv4, 27},
+        {"call only ipv6", "internet", kWdsIpv4, 51},
+        {"call only ipv4", "internet", kWdsIpv6, 50},
+        {"call any\nnet none", "internet", kWdsIpv4, 34},
     };
     for (const auto& refusal : cases) {
         run(refusal.script);

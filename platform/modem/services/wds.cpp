@@ -186,6 +186,12 @@ class Wds : public NamedService {
                     refuse_next_ = static_cast<std::uint16_t>(code);
                 };
             }
+            if (words.is("only")) {
+                if (words.is("ipv4")) return [] { give_only(kWdsIpv4); };
+                if (words.is("ipv6")) return [] { give_only(kWdsIpv6); };
+                return nullptr;
+            }
+            if (words.is("any")) return [] { give_only(std::nullopt); };
             if (words.is("names")) return [this] { tells_names_first_ = true; };
             if (!words.is("drop")) return nullptr;
             const auto link = static_cast<unsigned>(words.number(0, kLinks - 1));
