@@ -1,5 +1,6 @@
 #include "core/kernel/timers.h"
 
+#include <algorithm>
 #include <new>
 #include <utility>
 
@@ -207,4 +208,18 @@ int kron_timer_delete(kron_timer_t timer) {
     dsr_destroy(timer->work);
     heap::free(timer);
     return result(status);
+}
+
+std::uint64_t kron_timer_next_timeout() {
+    const kernel::InterruptLock masked;
+    std::uint64_t nearest = ~std::uint64_t{0};
+    for (const kron_timer* each = g_live; each != nullptr; each = each->next) {
+        kernel::TimerInfo info{};
+        if ((each->attr.type & kTimerDeferrable) != 0 ||
+            kernel::timer_info(&each->timer, &info) != kernel::kSuccess || !info.active) {
+            continue;
+        }
+        nearest = std::min<std::uint64_t>(nearest, info.remaining);
+    }
+    return nearest;
 }

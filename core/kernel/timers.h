@@ -16,7 +16,8 @@ struct kron_timer_attr_t {    // zeroed by the caller
     std::uint32_t value;  // the function's argument or the signal's mask
 };
 inline constexpr std::uint32_t kTimerNoReload = 1;
-inline constexpr std::uint32_t kTimerStopped = 4;  // created, not started
+inline constexpr std::uint32_t kTimerStopped = 4;     // created, not started
+inline constexpr std::uint32_t kTimerDeferrable = 8;  // the processor does not wake up for it
 
 using kron_timer_t = struct kron_timer*;
 using kron_timer_function = void (*)(std::uint32_t argument);
@@ -39,3 +40,7 @@ int kron_timer_stop(kron_timer_t timer);
 int kron_timer_restart(kron_timer_t timer, std::uint64_t counts);  // expires once
 int kron_timer_get_attr(kron_timer_t timer, kron_timer_attr_t* attr);
 int kron_timer_delete(kron_timer_t timer);  // -4 when it is no live timer
+
+// For the idle thread, like `kron_thread_next_timeout`: the next expiry of one that is not
+// deferrable.
+std::uint64_t kron_timer_next_timeout();

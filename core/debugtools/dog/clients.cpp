@@ -85,11 +85,13 @@ void dog_deregister(std::uint32_t handle) {
 
 void dog_monitoring(std::uint32_t off) { monitoring = off == 0; }
 
-void dog_count_down() {
+void dog_count_down(std::int32_t seconds) {
     const Lock lock(mutex);
     if (!monitoring) return;
     for (Client& one : clients) {
-        if (one.key == kFree || --one.countdown != 0) continue;
+        if (one.key == kFree) continue;
+        one.countdown -= std::clamp(one.countdown - 1, 1, seconds);
+        if (one.countdown != 0) continue;
         if (one.timeout != 0 && one.suspended == 0) {
             ERR_FATAL("dog.cpp", __LINE__, &one - clients.data(), one.key, one.timeout);
         }

@@ -14,9 +14,8 @@ void dog_monitoring(std::uint32_t off);  // 0: clients are supervised, as at sta
 
 void dog_hw_pet();
 
-// 1: the chip enters low power, where the hardware's watchdog stands still; 0: it is back.
-// Nobody calls it on this board, whose watchdog runs on in every sleep mode; power saving is a
-// power-off.
+// 1: the chip enters low power, and nobody will pet the hardware's watchdog, which stops; 0: it is
+// back. The clients age on, so no such sleep may be long.
 void dog_set_sleep_state(std::uint32_t sleeping);
 
 // For a debugger.

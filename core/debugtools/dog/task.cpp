@@ -17,12 +17,12 @@ dog_debug_type dog_debug;
 namespace {
 
 constexpr std::uint32_t kPet = 0x800;
+constexpr std::uint32_t kSlept = 0x1000;
 constexpr std::uint32_t kStarted = 0x8000;
 constexpr std::uint32_t kStartTooLong = 0x10000;
 
 constexpr std::uint64_t kPetInterval = hw::kCountsPerSecond / 10;
 constexpr std::uint64_t kSettleTime = 120ull * hw::kCountsPerSecond / 1'000'000;
-constexpr unsigned kPetsPerSecond = 10;
 
 // In counts of 32,768 Hz.
 constexpr std::uint32_t kBarkTime = 0x3000;
@@ -32,11 +32,12 @@ constexpr std::uint32_t kBarkInterrupt = 19;
 kron_signal_t signal;
 kron_timer_t pet_timer;
 std::uint64_t pet_remaining;  // while the chip sleeps
+std::uint64_t counted;        // until when the clients have aged
 
 kron_timer_t create_timer(std::uint32_t bit) {
     kron_timer_attr_t attr{};
     kron_timer_attr_set_duration(&attr, kPetInterval);
-    kron_timer_attr_set_type(&attr, kTimerNoReload | kTimerStopped);
+    kron_timer_attr_set_type(&attr, kTimerNoReload | kTimerStopped | kTimerDeferrable);
     kron_timer_attr_set_signal(&attr, &signal, bit);
     kron_timer_t timer = nullptr;
     const int result = kron_timer_create(&timer, &attr);
@@ -72,6 +73,10 @@ std::uint32_t wait_and_pet(std::uint32_t bits) {
     return set;
 }
 
+std::int32_t seconds_to_count() {
+    return static_cast<std::int32_t>((hw::clock_served() - counted) / hw::kCountsPerSecond);
+}
+
 void watch_start() {
     // Null: start-up is over already.
     const bool waiting =
@@ -104,6 +109,7 @@ void dog_hw_pet() {
 }
 
 void dog_set_sleep_state(std::uint32_t sleeping) {
+    if (pet_timer == nullptr) return;
     if (sleeping != 0) {
         kron_timer_attr_t attr{};
         kron_timer_get_attr(pet_timer, &attr);
@@ -116,24 +122,28 @@ void dog_set_sleep_state(std::uint32_t sleeping) {
         hw::busy_wait(kSettleTime);
         dog_hw_pet();
         kron_timer_restart(pet_timer, pet_remaining);
+        if (seconds_to_count() != 0) kron_signal_set(&signal, kSlept);
     }
 }
 
 void dog_task(std::uint32_t) {
     kron_signal_init(&signal);
-    pet_timer = create_timer(kPet);
     // The hardware starts when nothing holds this task up any more.
     rcinit_task_ready();
 
     hw::write32(kDogBarkTime, kBarkTime);
     register_bark();
+    pet_timer = create_timer(kPet);
     start_hardware();
     dog_hw_pet();
     kron_timer_restart(pet_timer, kPetInterval);
     watch_start();
 
-    for (;;) {
-        for (unsigned i = 0; i < kPetsPerSecond; ++i) wait_and_pet(kPet);
-        dog_count_down();
+    for (counted = hw::clock_served();;) {
+        wait_and_pet(kPet | kSlept);
+        const std::int32_t seconds = seconds_to_count();
+        if (seconds == 0) continue;
+        counted += std::uint64_t{hw::kCountsPerSecond} * seconds;
+        dog_count_down(seconds);
     }
 }

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/debugtools/dog/dog.h"
 #include "core/debugtools/err.h"
 #include "core/power/coreutils/time_stamp.h"
 #include "core/power/npa/resource.h"
@@ -63,7 +64,11 @@ sleep_lprm processor_modes[] = {{.name = "pc",
                                  .attributes = kSleepModeOfOneCore | kSleepModeCollapses}};
 // The power manager does these for us, by the requests for the time of sleep.
 sleep_lprm crystal_modes[] = {{.name = "shutdown", .exit_latency = {.fixed = 1500 * kUs}}};
-sleep_lprm logic_modes[] = {{.name = "min", .exit_latency = {.fixed = 500 * kUs}}};
+sleep_lprm logic_modes[] = {{.name = "min",
+                             .enter = [](std::uint64_t) { dog_set_sleep_state(1); },
+                             .exit = [] { dog_set_sleep_state(0); },
+                             .enter_latency = {.fixed = 120 * kUs},
+                             .exit_latency = {.fixed = 620 * kUs}}};
 sleep_lprm manager_modes[] = {
     {.name = "sync", .enter_latency = {.fixed = 100 * kUs}, .exit_latency = {.fixed = 100 * kUs}}};
 
@@ -87,16 +92,17 @@ SynthesizedMode combinations[] = {
 };
 sleep_synthesized_lpr core_modes = {"core0", combinations, 1};
 
-// A slow processor takes longer to save itself, so short sleeps pay less.
+// A slow processor takes longer to save itself, so short sleeps pay less. A long one needs a mode
+// that stops the watchdog, as nobody wakes up to pet it.
 constexpr Candidates kSlow[] = {
     {10 * kMs, {&combinations[0]}},
     {40 * kMs, {&combinations[1], &combinations[0]}},
-    {kNever, {&combinations[2], &combinations[1], &combinations[0]}},
+    {kNever, {&combinations[2], &combinations[1]}},
 };
 constexpr Candidates kFast[] = {
     {5 * kMs, {&combinations[0]}},
     {20 * kMs, {&combinations[1], &combinations[0]}},
-    {kNever, {&combinations[2], &combinations[1], &combinations[0]}},
+    {kNever, {&combinations[2], &combinations[1]}},
 };
 constexpr ModeTable kTables[] = {{0, kSlow}, {kFastKHz, kFast}};
 

@@ -3,12 +3,14 @@
 #include <algorithm>
 
 #include "core/kernel/threads.h"
+#include "core/kernel/timers.h"
 #include "core/power/coreutils/time_stamp.h"
 #include "core/power/npa/query.h"
 #include "core/power/sleep/logs.h"
 #include "core/power/sleep/sleep.h"
 #include "core/power/sleep/solver.h"
 #include "core/services/timer/timer.h"
+#include "platform/hw/clock.h"
 #include "platform/kernel/kernel.h"
 
 using namespace sleeping;
@@ -127,16 +129,19 @@ std::uint32_t sleeping::latency_budget() {
 }
 
 std::uint64_t sleeping::hard_duration() {
+    // So often at least, the watchdog looks for tasks that hang.
+    constexpr std::uint64_t kLongest = 10 * std::uint64_t{hw::kCountsPerSecond};
     std::uint64_t timers = timer_get_ticks_till_next();
     if (timers == kTimerNever) timers = kNever;
-    std::uint64_t threads = kron_thread_next_timeout();  // kernel ticks, the running one included
-    if (threads != kNever) {
-        threads = threads * kernel::kCountsPerTick - core_time_stamp() % kernel::kCountsPerTick;
+    // In ticks, the running one included.
+    std::uint64_t kernels = std::min(kron_thread_next_timeout(), kron_timer_next_timeout());
+    if (kernels != kNever) {
+        kernels = kernels * kernel::kCountsPerTick - core_time_stamp() % kernel::kCountsPerTick;
     }
     ulog_print(logs.info,
                "Hard wakeup durations (ATS Timer Duration: 0x%llx) (TX Timer Duration: 0x%llx)",
-               timers, threads);
-    return std::min(timers, threads);
+               timers, kernels);
+    return std::min({timers, kernels, kLongest});
 }
 
 std::uint64_t sleeping::soft_duration() {

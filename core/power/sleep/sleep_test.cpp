@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "core/debugtools/dog/dog.h"
 #include "core/kernel/rcinit/rcecb.h"
+#include "core/kernel/rcinit/rcevt.h"
+#include "core/kernel/timers.h"
 #include "core/power/npa/query.h"
 #include "core/power/rpm/testing.h"
 #include "core/power/sleep/solver.h"
@@ -88,7 +91,7 @@ TEST(Sleep, OnlyWaitsShortlyWhenSomebodyMustBeServedAtOnce) {
         // Enough for the processor's own mode, not for the others.
         vote("/core/cpu/latency/usec", 1100);
         EXPECT_EQ(query("/core/cpu/latency", kNpaActiveState), 36u);  // 1130 / 31
-        expect_in_order(told_by([] { sleep_ms(500); }),
+        expect_in_order(told_by([] { sleep_ms(30); }),
                         {"Mode skipped (name: \"vdd_dig.min", "Mode chosen: (\"cpu_vdd.pc\")"});
     });
 }
@@ -100,6 +103,34 @@ TEST(Sleep, TheProcessorKeepsItsSupplyWhenAsked) {
         npa_complete_request(keep);
         EXPECT_NE(told_by([] { sleep_ms(500); }).find("lpr: cpu_vdd"), std::string::npos);
     });
+}
+
+// Two supervised tasks, whose reports wake nobody. One of them hangs, if at all, after an hour.
+TEST(Sleep, ATaskThatHangsOnAnIdleModuleIsFoundWithinTwoMinutes) {
+    const auto idle = [](bool hangs) {
+        run([=] {
+            dog_init();
+            testing_kernel::spawn("dog", 10, [] { dog_task(0); });
+            rcevt_signal_by_name("initgroups");
+            static bool hung;
+            for (const std::uint32_t timeout_ms : {2'000, 60'000}) {
+                testing_kernel::spawn("client", 100, [=] {
+                    const std::uint32_t handle = dog_register(timeout_ms, timeout_ms);
+                    while (!hung || timeout_ms == 2'000) {
+                        timer_sleep(dog_report_get_period(handle), units::kMilliseconds, false);
+                    }
+                });
+            }
+            sleep_ms(3'600'000);
+            hung = hangs;
+            fprintf(stderr, "an hour\n");
+            sleep_ms(120'000);
+            fprintf(stderr, "two minutes\n");
+            _exit(0);
+        });
+    };
+    EXPECT_EXIT(idle(false), testing::ExitedWithCode(0), "two minutes");
+    EXPECT_FATAL(idle(true), "an hour\nfatal error: dog.cpp:[0-9]+: .*: 1 60000 60, thread dog\n");
 }
 
 std::uint64_t rang;
@@ -116,6 +147,23 @@ TEST(Sleep, TimersAndExactWaitsEndOnTime) {
         EXPECT_EQ(rang - start, 123u * kMs);
         EXPECT_EQ(hw::clock_now() % 192'000, 0u);
         EXPECT_LE(hw::clock_now() - start, 200u * kMs);
+    });
+}
+
+TEST(Sleep, IsPlannedForKernelTimersThatAreNotDeferrable) {
+    run([] {
+        for (const auto& [type, most_ms] :
+             {std::pair(kTimerNoReload, 50), {kTimerDeferrable, 10'000}}) {
+            kron_timer_attr_t attr{};
+            kron_timer_attr_set_type(&attr, type);
+            kron_timer_attr_set_duration(&attr, 50 * kMs);
+            kron_timer_attr_set_callback(
+                &attr, [](std::uint32_t) {}, 0);
+            kron_timer_t timer;
+            ASSERT_EQ(kron_timer_create(&timer, &attr), 0);
+            EXPECT_EQ(query("/core/cpu/wakeup", kSleepHardDuration), most_ms * kMs);
+            kron_timer_delete(timer);
+        }
     });
 }
 

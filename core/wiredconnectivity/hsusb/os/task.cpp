@@ -50,7 +50,7 @@ void start() {
     kron_signal_init(&g.signal);
     g.dog = dog_register(hsu_os_current_task(), kWatchdogMs);
     g.report_ms = dog_report_get_period(g.dog);
-    // Deferrable: the watchdog's clients do not age while the chip sleeps.
+    // Deferrable: no sleep lasts as long as the watchdog waits.
     timer_def_osal(&g.report_timer, nullptr, kTimerNotifySignal, &g.signal, kReport);
     report();
 }
