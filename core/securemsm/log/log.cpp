@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "core/kernel/start_thread.h"
-#include "core/kernel/time_counts.h"
 #include "core/services/msg/msg.h"
+#include "core/services/timer/timer.h"
 #include "platform/bytes/bytes.h"
 #include "platform/secure/protocol/protocol.h"
 
@@ -15,7 +15,7 @@ using secure::kLogTextSize;
 constexpr int kFailed = -1;
 constexpr std::uint16_t kPriority = 170;
 constexpr std::uint32_t kStackSize = 8192;
-constexpr std::uint64_t kPauseMs = 100;
+constexpr std::uint32_t kPauseMs = 100;
 constexpr std::size_t kLongestLine = 99;
 
 const scm_buffer* g_ring;
@@ -85,8 +85,16 @@ class Reader {
 };
 
 void trix_log_thread(void*) {
+    constexpr std::uint32_t kLook = 1;
+    kron_signal_t signal;
+    kron_signal_init(&signal);
+    timer_type timer{};
+    // Deferrable: the secure world writes only while the processor is awake.
+    timer_def_osal(&timer, nullptr, kTimerNotifySignal, &signal, kLook);
     for (Reader reader;;) {
-        if (!reader.read(*g_ring)) kron_thread_sleep_ticks(kPauseMs * kKronCountsPerMs);
+        if (reader.read(*g_ring)) continue;
+        timer_set(&timer, kPauseMs, 0, units::kMilliseconds);
+        kron_signal_wait(&signal, kLook, kSignalClear);
     }
 }
 

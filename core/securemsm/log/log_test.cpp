@@ -4,8 +4,8 @@
 
 #include <sstream>
 
-#include "core/kernel/testing.h"
 #include "core/services/msg/testing.h"
+#include "core/services/timer/testing.h"
 #include "platform/bytes/bytes.h"
 
 namespace {
@@ -15,6 +15,7 @@ using Lines = std::vector<std::string>;
 class Ring {
   public:
     Ring() {
+        testing_timer::start();
         EXPECT_EQ(create_scm_buffer(ring_), 0);
         trix_log_set_ring(&ring_);
         EXPECT_EQ(trix_log_driver_init(), 0);
