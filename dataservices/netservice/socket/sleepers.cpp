@@ -55,7 +55,10 @@ void Sleepers::wake(net_sig* signal) const {
 std::int32_t Deadline::left() const {
     if (end_ == kNever) return net::kForever;
     const std::uint64_t now = net::long_ticks();
-    return end_ > now ? std::min<std::uint64_t>(end_ - now, INT32_MAX) : 1;
+    if (end_ <= now) return 1;
+    // The kernel counts from the beginning of its present tick: a wait must not end a tick early.
+    const std::uint64_t kernels = (end_ + kPollTicks - 1) / kPollTicks - now / kPollTicks;
+    return std::min<std::uint64_t>(kernels * kPollTicks, INT32_MAX);
 }
 
 }  // namespace sock
