@@ -18,7 +18,6 @@ TRACE_SOURCE("m2m_app", TC_LWM2M);
 namespace {
 
 constexpr std::uint32_t kPriority = 220;
-constexpr std::uint32_t kResumeSecond = 15;
 
 // By M2MB_LWM2M_RING, and by M2MB_LWM2M_CLIENT_STATE.
 constexpr const char* kRingTexts[] = {"BST", "REG", "REG", "UPD", "SMS", "NOT", "DRG"};

@@ -6,6 +6,7 @@
 
 #include "core/kernel/rcinit/rcinit.h"
 #include "core/kernel/time_counts.h"
+#include "core/services/timer/timer.h"
 #include "m2m/app/agent.h"
 #include "m2m/at/apps/apps.h"
 #include "m2m/at/base/base.h"
@@ -169,7 +170,7 @@ void m2m_app() {
     if (g.has_no_modules_folder) TRACE(LOG, "Folder mod not created ");
     m2m_main::start_agent();
     for (;;) {
-        sleep_ms(1000);
+        timer_sleep(1000, units::kMilliseconds, g.seconds < m2m_main::kResumeSecond);
         TRACE(DEBUG, "Cnt M2M main [%u]", unsigned(++g.seconds));
         m2m_main::resume_agent_after_update(g.seconds);
     }
