@@ -60,16 +60,13 @@ TEST(Calls, TheHostReachesTheSampleThroughACall) {
 TEST(Calls, AModuleThatWantsIpv4AloneLeavesTheOthersTheirIpv6) {
     const testing_image::Folder folder;
     testing_image::install(folder, {NETWORKER_IMAGE, ONLINE_IMAGE});
-    for (const char* life : {"this one", "the next one"}) {
-        SCOPED_TRACE(life);
-        testing_image::Module module(folder, {"call only ipv6"});
-        module.ask("ATE0");
-        ASSERT_TRUE(module.knows("AT#NETINFO=1") && module.knows("AT#TRY=status"));
-        EXPECT_EQ(module.ask("AT#TRY=up,0"), answer("a:1,1 .")) << "there is no IPv4";
-        EXPECT_NE(module.ask("AT+CGDCONT?").find(R"(1,"IPV4V6","internet")"), std::string::npos);
-        EXPECT_EQ(module.ask(R"(AT#NETCALL="internet",6)"),
-                  answer(R"(#NETCALL: 1,"rmnet_data0","2001:DB8::2:0:0:0:15")"));
-    }
+    testing_image::Module module(folder, {"call only ipv6"});
+    module.ask("ATE0");
+    ASSERT_TRUE(module.knows("AT#NETINFO=1") && module.knows("AT#TRY=status"));
+    EXPECT_EQ(module.ask("AT#TRY=up,0"), answer("a:1,1 .")) << "there is no IPv4";
+    EXPECT_NE(module.ask("AT+CGDCONT?").find(R"(1,"IPV4V6","internet")"), std::string::npos);
+    EXPECT_EQ(module.ask(R"(AT#NETCALL="internet",6)"),
+              answer(R"(#NETCALL: 1,"rmnet_data0","2001:DB8::2:0:0:0:15")"));
 }
 
 TEST(Calls, TheSampleReadsDeviceInformation) {

@@ -173,22 +173,34 @@ cat found* | grep -c '^10.0.2.2 *STREAM'
 }
 
 TEST_F(TetheringLinux, ResolvesNamesWhileTheServersOfOneIpFamilyAreSilent) {
-    for (const std::string loopback : {"127.0.0.1", "::1"}) {
-        const std::string port = std::to_string(testing_host::free_port());
-        const testing_host::Program only({"sh", "-c",
-                                          "exec dnsmasq -d -C /dev/null -R -h -z -a " + loopback +
-                                              " -p " + port + ' ' + all_names()});
-        start_with_autoconnect("set dns " + port);
-        EXPECT_EQ(on_linux_host(folder, R"(plug
+    const std::string port = std::to_string(testing_host::free_port());
+    const auto serve_names_at = [&](const std::string& loopback) {
+        return std::vector<std::string>{"sh", "-c",
+                                        "exec dnsmasq -d -C /dev/null -R -h -z -a " + loopback +
+                                            " -p " + port + ' ' + all_names()};
+    };
+    std::optional<testing_host::Program> names_of_one(serve_names_at("127.0.0.1"));
+    start_with_autoconnect("set dns " + port);
+    auto printed = std::async(std::launch::async, [&] {
+        return on_linux_host(folder, R"(plug
 use_names 192.168.225.1
-until getent ahosts web.test >/dev/null; do sleep 0.1; done
-start=$(date +%s)
-for i in $(seq 5); do getent ahosts host_$i.test; done | grep -c '^10.0.2.2 *STREAM'
-[ $(($(date +%s) - start)) -ge 10 ] || echo fast
-)"),
-                  "5\nfast\n")
-            << loopback;
-    }
+look_up() {
+    until getent ahosts host_$1.test >/dev/null; do sleep 0.1; done
+    start=$(date +%s)
+    for i in 1 2 3 4 5; do getent ahosts host_$(($1 + i)).test; done | grep -c '^10.0.2.2 *STREAM'
+    [ $(($(date +%s) - start)) -ge 10 ] || echo fast
+}
+look_up 1
+touch first
+until [ -e other ]; do sleep 0.1; done
+look_up 11
+)");
+    });
+    EXPECT_TRUE(eventually([&] { return std::filesystem::exists(folder.path / "first"); }));
+    names_of_one.reset();
+    names_of_one.emplace(serve_names_at("::1"));
+    testing_host::write_file(folder.path / "other", "");
+    EXPECT_EQ(printed.get(), "5\nfast\n5\nfast\n");
 }
 
 // The mobile network's routers name none, and the host has no IPv4.
