@@ -30,8 +30,10 @@ int announce(const char* format, Values... values) {
 }
 
 void announce_change(const m2mb_lwm2m_uri& uri) {
-    announce("#LWM2MMON: UPD,\"/%d/%d/%d/%d\"", uri.object, uri.instance, uri.resource,
-             uri.resource_instance);
+    char line[64];
+    std::snprintf(line, sizeof line, "#LWM2MMON: UPD,\"/%d/%d/%d/%d\"", uri.object, uri.instance,
+                  uri.resource, uri.resource_instance);
+    m2mb_atp_unsolicited_once(line);  // the host reads the newest value
 }
 
 template <Outcome (*kRun)(const Command&)>

@@ -432,6 +432,15 @@ TEST(Dialogue, ShowsUnsolicitedLinesBetweenCommands) {
         // A host that has gone in the middle of a line does not fill the memory.
         host.send("AT");
         testing_kernel::sleep_ms(20);
+        for (int i = 0; i < 100; ++i) m2mb_atp_unsolicited_once("again");
+        for (int i = 0; i < 100; ++i) m2mb_atp_unsolicited_once(std::to_string(i).c_str());
+        host.send("\r");
+        const std::string all = host.talk("", 1000);
+        EXPECT_NE(all.find("again\r\n\r\n0\r\n\r\n1\r\n"), all.npos);
+        EXPECT_NE(all.find("\n78\r"), all.npos);
+        EXPECT_EQ(all.find("\n79\r"), all.npos) << "the last places are for others";
+        host.send("AT");
+        testing_kernel::sleep_ms(20);
         int kept = 0;
         while (kept < 1000 && m2mb_atp_unsolicited_instance(parser, 0, "x", 0) == 1) ++kept;
         EXPECT_EQ(kept, 100);

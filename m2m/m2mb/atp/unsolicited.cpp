@@ -1,6 +1,7 @@
 #include "m2m/m2mb/atp/unsolicited.h"
 
 #include <cstring>
+#include <string_view>
 
 #include "m2m/m2mb/atp/collector.h"
 #include "m2m/m2mb/atp/power.h"
@@ -18,21 +19,28 @@ namespace {
 
 // Half a line may be left behind by a host that has gone: what waits for its end is bounded.
 constexpr std::uint32_t kMostLines = 100;
+constexpr std::uint32_t kMostOnce = 80;
 
 struct Line {
     std::uint32_t instance;
     std::uint32_t length;
-    char* text() { return reinterpret_cast<char*>(this + 1); }
+    std::string_view text() const { return {reinterpret_cast<const char*>(this + 1), length}; }
 };
 
 M2MB_LIST_T* queue;
+
+int compare(const void* a, const void* b) {
+    const auto &one = *static_cast<const Line*>(a), &other = *static_cast<const Line*>(b);
+    return one.instance != other.instance || one.text() != other.text();
+}
+M2MB_LIST_OPS_T g_operations = {compare, nullptr};
 
 m2mb::Ptr<Line> make_line(std::uint32_t instance, const char* text) {
     const std::size_t length = std::strlen(text);
     m2mb::Ptr<Line> line(static_cast<Line*>(m2mb_os_malloc(sizeof(Line) + length)));
     if (line == nullptr) return line;
     *line = {instance, static_cast<std::uint32_t>(length)};
-    std::memcpy(line->text(), text, length);
+    std::memcpy(line.get() + 1, text, length);
     return line;
 }
 
@@ -47,14 +55,16 @@ int find_first(const M2MB_ATP_INSTANCE_T& instance) {
     return -1;
 }
 
-int add(std::uint32_t number, const char* text, std::uint32_t not_online, std::uint32_t most) {
+int add(std::uint32_t number, const char* text, std::uint32_t not_online, std::uint32_t most,
+        bool once = false) {
     M2MB_ATP_INSTANCE_T* instance = find_instance(number);
     if (instance == nullptr) return m2mb::kInvalid;
     if (text[0] == '\0') return m2mb::kFailed;
     if (instance->state == State::kOnline && not_online == 1) return m2mb::kDone;
-    if (instance->unsolicited >= most) return m2mb::kFailed;
     auto line = make_line(number, text);
     if (line == nullptr) return m2mb::kFailed;
+    if (once && m2mb_FindItemInList(queue, line.get()) >= 0) return m2mb::kDone;
+    if (instance->unsolicited >= most) return m2mb::kFailed;
     ++instance->unsolicited;  // first: the parser's task may write the line as soon as it is there
     if (m2mb_AddItemIntoList(queue, line.get()) < 0) {
         --instance->unsolicited;
@@ -68,7 +78,7 @@ int add(std::uint32_t number, const char* text, std::uint32_t not_online, std::u
 }  // namespace
 
 bool make_unsolicited_queue() {
-    queue = m2mb_CreateList(M2MB_LIST_OWNER, nullptr);
+    queue = m2mb_CreateList(M2MB_LIST_OWNER, &g_operations);
     return queue != nullptr;
 }
 
@@ -84,7 +94,7 @@ void flush_unsolicited(M2MB_ATP_INSTANCE_T& instance) {
         --instance.unsolicited;
         if (!has_reader) continue;
         _m2mb_atp_mu_tx_is_on(instance);
-        send_unsolicited(instance, {line->text(), line->length});
+        send_unsolicited(instance, line->text());
     }
 }
 
@@ -113,4 +123,10 @@ int m2mb_atp_unsolicited_limited(std::uint32_t instance, const char* text, std::
         if (atp::add(one, text, not_online, most) != m2mb::kDone) result = m2mb::kFailed;
     }
     return result;
+}
+
+void m2mb_atp_unsolicited_once(const char* text) {
+    for (std::uint32_t one = 0; one < kAtpInstances; ++one) {
+        atp::add(one, text, 0, atp::kMostOnce, true);
+    }
 }
