@@ -1,7 +1,11 @@
 #include "m2m/lwm2m/api/handles.h"
 
+#include <algorithm>
+#include <array>
 #include <cstring>
 
+#include "core/kernel/dxi/places.h"
+#include "core/kernel/module/serving.h"
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/m2mb/os/owned.h"
 
@@ -13,6 +17,7 @@ struct m2mb_lwm2m_handle : ListHead, api::Caller {
     M2MB_LWM2M_CALLBACK callback;
     void* user_data;
     BufferCheck may_write;  // null in the firmware
+    std::uint32_t module;
 };
 
 namespace {
@@ -21,10 +26,17 @@ using Handle = m2mb_lwm2m_handle;
 
 constexpr int kTargetAgents = 4;
 
+// The requests of customer modules that are under way; the rest of a queue is the firmware's.
+constexpr dxi::Places kModuleRequests = {.most = 12, .of_all = 16, .for_newcomers = 2};
+struct Place {
+    Asker asker = Asker::kNobody;
+    std::uint32_t module = 0;
+};
+
 struct {
     ListHead handles;  // the newest first, so by falling `asker`
     std::uint32_t opened = 0;
-    int module_requests = 0;
+    std::array<Place, kModuleRequests.of_all> places;
 } g;
 
 template <typename Test>
@@ -36,6 +48,11 @@ Handle* find(const Handle* handle) {
 }
 Handle* find(Asker asker) {
     return find_if([&](const Handle& one) { return one.asker == asker; });
+}
+
+Place* find_place(Asker asker) {
+    const auto found = std::ranges::find(g.places, asker, &Place::asker);
+    return found != g.places.end() ? &*found : nullptr;
 }
 
 Asker next_asker(bool for_module) { return Asker{++g.opened << 1 | (for_module ? kModuleBit : 0)}; }
@@ -135,6 +152,7 @@ int open_for_module(Handle** out, M2MB_LWM2M_CALLBACK callback, void* user_data,
     handle->callback = callback;
     handle->user_data = user_data;
     handle->may_write = may_write;
+    handle->module = kron_served_module();
     ListHead_InsertAfter(handle, &g.handles);
     AGENT_TRACE(DEBUG, "%s@%d: plClient is %lX", "m2mb_lwm2m_init", __LINE__, 0UL + word(handle));
     return m2mb::kDone;
@@ -153,11 +171,19 @@ bool api::serve_own_agent(Asker asker) {
 
 bool api::take_place(Asker asker) {
     if (!is_module(asker)) return true;
-    if (g.module_requests == kModuleRequests) return false;
-    ++g.module_requests;
+    const Handle* handle = find(asker);
+    Place* place = find_place(Asker::kNobody);
+    if (handle == nullptr || place == nullptr ||
+        !kModuleRequests.has_room_for(handle->module, g.places, &Place::module)) {
+        return false;
+    }
+    *place = {asker, handle->module};
     return true;
 }
 
-void api::give_place_back(Asker asker) { g.module_requests -= is_module(asker); }
+void api::give_place_back(Asker asker) {
+    if (!is_module(asker)) return;
+    if (Place* place = find_place(asker)) *place = {};
+}
 
 }  // namespace lwm2m

@@ -52,11 +52,10 @@ void broadcast(M2MB_LWM2M_EVENT event, const void* record, std::uint16_t size);
 [[nodiscard]] bool fill_buffer(const ResourceRequest& request, const void* value,
                                std::size_t length);
 
-// For the handles of customer modules. `may_write` gets the handle's user data and must not wait.
+// For the handles of the customer module that the calling thread serves. `may_write` gets the
+// handle's user data and must not wait.
 using BufferCheck = bool (*)(void* user_data, const void* address, std::size_t size);
 int open_for_module(m2mb_lwm2m_handle** out, M2MB_LWM2M_CALLBACK callback, void* user_data,
                     BufferCheck may_write);
-// All modules together have so many requests under way; the rest of a queue is the firmware's.
-inline constexpr int kModuleRequests = 12;
 
 }  // namespace lwm2m

@@ -1,5 +1,6 @@
 #include "m2m/lwm2m/session/testing.h"
 
+#include "core/kernel/module/serving.h"
 #include "m2m/lwm2m/api/requests.h"
 
 namespace {
@@ -209,6 +210,35 @@ TEST(AgentApi, AModulesTasksLeaveTheTableToTheFirmwares) {
             task.run([&] { EXPECT_EQ(1, m2mb_lwm2m_get_stat(module)); });
         }
         EXPECT_NE(nullptr, brant_lwm2m_task_get_record(testing_agent::Task().handle()));
+    });
+}
+
+TEST(AgentApi, OneModulesRequestsLeavePlacesForTheOthers) {
+    with_agent([](Listener& host, testing_session::Agent& agent) {
+        const auto open = [](std::uint32_t module) {
+            const kron_serving serving(module);
+            m2mb_lwm2m_handle* handle = nullptr;
+            const M2MB_LWM2M_CALLBACK ignore = [](auto...) {};
+            open_for_module(&handle, ignore, nullptr, [](auto...) { return true; });
+            return handle;
+        };
+        const auto ask = [](m2mb_lwm2m_handle* handle) {
+            int taken = 0;
+            while (taken < 20 && m2mb_lwm2m_get_stat(handle) == 1) ++taken;
+            return taken;
+        };
+        m2mb_lwm2m_handle *first = open(1), *second = open(1), *other = open(2), *third = open(3);
+        agent.is_stuck = true;
+        EXPECT_EQ(12, ask(first));
+        EXPECT_EQ(0, ask(second)) << "the same module";
+        EXPECT_EQ(2, ask(other));
+        EXPECT_EQ(1, ask(third));
+        EXPECT_EQ(1, m2mb_lwm2m_get_stat(host));
+        EXPECT_EQ(1, m2mb_lwm2m_deinit(first));
+        agent.is_stuck = false;
+        host.heard(10'000);
+        agent.is_stuck = true;
+        EXPECT_EQ(12, ask(second));
     });
 }
 
