@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 #include <span>
+#include <string>
+#include <vector>
 
 #include "m2m/lwm2m/services/handle.h"
 #include "m2m/m2mb/os/static_mutex.h"
@@ -242,10 +244,13 @@ int brant_lwm2m_utils_pdp_datavol_all_cids(Task task, int highest_cid, std::uint
                                            std::uint64_t* received) {
     if (sent == nullptr || received == nullptr) return kBadArgument;
     *sent = *received = 0;
+    std::vector<std::string> counted;  // contexts with the same APN share its count
     for (int cid = 1; cid <= std::min(highest_cid, kHighestCid); ++cid) {
-        const std::optional<bool> exists = brant_lwm2m_utils_has_profile(cid);
-        if (!exists) return kFailed;
-        if (!*exists) continue;
+        wds_context entry{};
+        const int error = _m2mb_cid2APNIP(cid, &entry);
+        if (error != 0 && error != pdp::kNoSuchContext) return kFailed;
+        if (error != 0 || std::ranges::count(counted, entry.apn) != 0) continue;
+        counted.push_back(entry.apn);
         std::uint64_t out = 0, in = 0;
         if (brant_lwm2m_utils_get_pdp_datavol(task, cid, &out, &in) != 0) return kFailed;
         *sent += out;

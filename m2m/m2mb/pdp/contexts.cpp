@@ -398,11 +398,19 @@ int m2mb_pdp_get_iface_name(std::uint8_t cid, char* buffer, int length) {
 
 int m2mb_pdp_get_traffic(std::uint8_t cid, std::uint64_t* sent, std::uint64_t* received) {
     *sent = *received = 0;
-    for (const Context& one : calls_of(cid)) {
-        dss_statistics counts{};
-        if (one.is_active && dxi_DSS_Get_Pkt_Stats(one.call, &counts) != 0) return m2mb::kFailed;
-        *sent += counts.bytes_sent;
-        *received += counts.bytes_received;
+    _m2mb_init_dss();
+    wds_context entry{};
+    dss_handle asking = 0;
+    if (_m2mb_cid2APNIP(cid, &entry) != 0 ||
+        dxi_DSS_Get_Data_Srvc_Hndl([](auto...) {}, nullptr, &asking) != kDssOk) {
+        return m2mb::kFailed;
     }
-    return m2mb::kDone;
+    dss_statistics counts{};
+    const bool is_told = pdp::set_text(asking, kDssApn, entry.apn) &&
+                         pdp::set_number(asking, kDssIpVersion, kDssDualStack) &&
+                         dxi_DSS_Get_Pkt_Stats(asking, &counts) == kDssOk;
+    dxi_DSS_Rel_Data_Srvc_Hndl(asking);
+    *sent = counts.bytes_sent;
+    *received = counts.bytes_received;
+    return m2mb::done_if(is_told);
 }

@@ -93,6 +93,7 @@ bool m2mb_pdp_has_ipv6_alone(std::uint8_t cid);
 // 0, or a negative result of the data service.
 int m2mb_pdp_get_iface_name(std::uint8_t cid, char* buffer, int length);
 
-// Bytes; 0 for a context that is down.
+// The bytes of all calls to the context's APN since the start, whoever had them and also while it
+// is down.
 int m2mb_pdp_get_traffic(std::uint8_t cid, std::uint64_t* sent, std::uint64_t* received);
 int m2mb_pdp_get_attach_APN(M2MB_PDP_T* handle, char* buffer, std::uint32_t length);

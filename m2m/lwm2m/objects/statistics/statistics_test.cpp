@@ -79,7 +79,7 @@ TEST(StatisticsObject, APeriodEndsByItselfAndIsSampledOnTheWay) {
     });
 }
 
-TEST(StatisticsObject, AFallingByteCounterClearsTheBytesAndAFailedSampleIsAnError) {
+TEST(StatisticsObject, AnOutageLeavesTheBytesAndAFailedSampleIsAnError) {
     run([] {
         const Agent agent({OBJECT(ConnStats)});
         agent.bring_context_up();
@@ -88,7 +88,12 @@ TEST(StatisticsObject, AFallingByteCounterClearsTheBytesAndAFailedSampleIsAnErro
         EXPECT_EQ("205 2", agent.get("/7/0/2"));
         EXPECT_EQ(0, brant_lwm2m_utils_pdp_reset(1));
         sleep_ms(5000);
-        EXPECT_EQ("205 0", agent.get("/7/0/2"));
+        EXPECT_EQ("205 2", agent.get("/7/0/2"));
+        agent.bring_context_up();
+        send_packets(3);
+        EXPECT_EQ("205 5", agent.get("/7/0/2"));
+        EXPECT_EQ(0, brant_lwm2m_utils_set_apnname_by_cid(1, "other"));
+        EXPECT_EQ("205 0", agent.get("/7/0/2")) << "the count of another APN";
 
         send_messages(2);
         script("fail uim 32 3");
