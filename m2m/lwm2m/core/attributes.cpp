@@ -124,7 +124,7 @@ ListHead* Lwm2mAttributes_NewStore() {
 
 void Lwm2mAttributes_FreeStore(ListHead* store) {
     if (store == nullptr) return;
-    for (Attributes& record : entries<Attributes>(*store)) remove(&record);
+    Lwm2mAttributes_RemoveAll(store);
     m2mb_os_free(store);
 }
 
@@ -157,6 +157,10 @@ void Lwm2mAttributes_RemovePath(ListHead* store, const Path& path) {
     for (Attributes& record : entries<Attributes>(*store)) {
         if (path.covers(record.path)) remove(&record);
     }
+}
+
+void Lwm2mAttributes_RemoveAll(ListHead* store) {
+    for (Attributes& record : entries<Attributes>(*store)) remove(&record);
 }
 
 int Lwm2mCore_HandleWriteAttributes(const Call& call) {

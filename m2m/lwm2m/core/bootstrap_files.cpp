@@ -181,6 +181,8 @@ bool reload(Lwm2mCoreContext* context) {
     const bool is_saved = !context->has_unsaved_accounts;
     AGENT_TRACE(LOG, "Cleaning data...");
     Lwm2m_RemoveAllObservers(context);
+    // Another server may have the short id now of the one that has set them.
+    Lwm2mAttributes_RemoveAll(context->attributes);
     if (is_saved) {
         Lwm2mServer_ObjectDeleteHandler(context);
         Lwm2mACL_ObjectDeleteHandler(context);

@@ -72,6 +72,7 @@ lwm2m::Attributes* Lwm2mAttributes_Get(ListHead* store, int short_server_id,
 lwm2m::AttributeValues Lwm2mAttributes_Collect(const ListHead* store, int short_server_id,
                                                const lwm2m::Path& path, bool inherit);
 void Lwm2mAttributes_RemovePath(ListHead* store, const lwm2m::Path& path);  // with all below it
+void Lwm2mAttributes_RemoveAll(ListHead* store);
 
 // ---- Observations: one for each peer and path. 0 or -1.
 

@@ -151,6 +151,21 @@ TEST(AgentBootstrap, OnlyTheBootstrapServerFinishesAndOnlyWhatIsPending) {
     });
 }
 
+// They may have the short server id of one that is gone.
+TEST(AgentBootstrap, ANewServerFindsNoAttributes) {
+    run([] {
+        put_bootstrap_account();
+        Network network;
+        Agent agent;
+        accept_request(network, agent);
+        give_server(agent);
+        ASSERT_NE(nullptr, Lwm2mAttributes_Get(agent.core()->attributes, 101, {3}));
+        EXPECT_EQ("204", agent.post("/bs"));
+        agent.run_for(2000);
+        EXPECT_TRUE(agent.core()->attributes->empty());
+    });
+}
+
 TEST(AgentBootstrap, WhoWasAskedIsHeardWithoutAnAnswerAndWithANewAddress) {
     run([] {
         using testing_lwm2m::tlv_resource;
