@@ -170,6 +170,9 @@ int write_slot(TarnStaticClient* client, const Path& path, DynamicValues* values
     if (data.size() > kWriteLimit || values->type == kNone) return kInternalError;
     const std::optional<std::string> value = converted(values->type, data);
     if (!value) return kInternalError;
+    // The last part is for the requests of the host, not for what a server stores.
+    const bool grows = value->size() > values->slots[index].length;
+    if (grows && os::heap_free() < os::kHeapReserve / 4) return kInternalError;
     if (is_custom(*values)) {
         const ResourcePath custom = resource_path(path, index);
         const int stored = brant_lwm2m_obj_if_store_value(

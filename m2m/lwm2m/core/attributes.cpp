@@ -3,6 +3,7 @@
 #include <climits>
 
 #include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/base/kept.h"
 #include "m2m/lwm2m/core/core.h"
 #include "m2m/lwm2m/core/methods.h"
 #include "m2m/lwm2m/core/scan.h"
@@ -31,7 +32,7 @@ Attributes* find(const ListHead& store, int short_server_id, const Path& path) {
 
 void remove(Attributes* record) {
     ListHead_Remove(record);
-    m2mb_os_free(record);
+    heap::free(record);
 }
 
 std::optional<double> value_of(const AttributeCharacteristics& attribute, const char* text) {
@@ -130,7 +131,7 @@ void Lwm2mAttributes_FreeStore(ListHead* store) {
 
 Attributes* Lwm2mAttributes_Get(ListHead* store, int short_server_id, const Path& path) {
     if (Attributes* known = find(*store, short_server_id, path)) return known;
-    Attributes* record = m2mb::make<Attributes>().release();
+    Attributes* record = keep_record<Attributes>();
     if (record == nullptr) return nullptr;
     record->short_server_id = short_server_id;
     record->path = path;
@@ -180,7 +181,7 @@ int Lwm2mCore_HandleWriteAttributes(const Call& call) {
     Wish wish{Lwm2mAttributes_Collect(context->attributes, call.short_server_id, call.path, false)};
     if (!wish.take(call.request.query) || !are_consistent(call, wish.values)) return kBadRequest;
     Attributes* record = Lwm2mAttributes_Get(context->attributes, call.short_server_id, call.path);
-    if (record == nullptr) return kNotFound;
+    if (record == nullptr) return kInternalError;
     record->values = wish.values;
     if (std::ranges::count(wish.values.is_set, true) == 0) remove(record);
     if (wish.cancels) Lwm2m_CancelObserve(context, call.request.source, call.path);

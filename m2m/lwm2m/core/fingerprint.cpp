@@ -1,11 +1,11 @@
 #include <cmath>
 
 #include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/base/kept.h"
 #include "m2m/lwm2m/core/context.h"
 #include "m2m/lwm2m/core/fields.h"
 #include "m2m/lwm2m/core/observation.h"
 #include "m2m/lwm2m/core/operations.h"
-#include "m2m/m2mb/os/owned.h"
 
 TRACE_SOURCE("lwm2m_observers", TC_LWM2M);
 
@@ -129,7 +129,7 @@ class Fingerprint {
             return entry.path == path && entry.resource_instance == id;
         });
         if (cached == nullptr) {
-            cached = m2mb::make<CachedValue>().release();
+            cached = keep_record<CachedValue>();
             if (cached == nullptr) return;
             cached->path = path;
             cached->resource_instance = id;

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "m2m/lwm2m/base/base.h"
+#include "m2m/lwm2m/base/kept.h"
 #include "m2m/lwm2m/core/context.h"
 #include "m2m/lwm2m/core/hooks.h"
 #include "m2m/lwm2m/core/observation.h"
@@ -43,14 +44,14 @@ void forget_values(Observation* observation, const Path& path) {
     for (CachedValue& cached : entries<CachedValue>(observation->cached)) {
         if (!path.covers(cached.path)) continue;
         ListHead_Remove(&cached);
-        m2mb_os_free(&cached);
+        heap::free(&cached);
     }
 }
 
 void forget_marks(Observation* observation) {
     for (MarkedScope& scope : entries<MarkedScope>(observation->marked)) {
         ListHead_Remove(&scope);
-        m2mb_os_free(&scope);
+        heap::free(&scope);
     }
 }
 
@@ -59,7 +60,7 @@ MarkedScope* scope_of(Observation* observation, const Path& path) {
     MarkedScope* scope = find_entry<MarkedScope>(
         observation->marked, [&](const MarkedScope& one) { return one.path == path; });
     if (scope != nullptr) return scope;
-    scope = m2mb::make<MarkedScope>().release();
+    scope = keep_record<MarkedScope>();
     if (scope == nullptr) return nullptr;
     scope->path = path;
     ListHead_AddTail(scope, &observation->marked);
@@ -77,7 +78,7 @@ void remove(Observation* observation) {
     forget_values(observation, observation->path);
     forget_marks(observation);
     set_callback(observation, nullptr, nullptr);
-    m2mb_os_free(observation);
+    heap::free(observation);
 }
 
 void note_told(Observation* observation) {
@@ -242,7 +243,7 @@ int Lwm2m_AddObserver(Lwm2mCoreContext* context, const Address& peer,
         observation != nullptr &&
         std::ranges::equal(token, std::span(observation->token, observation->token_length));
     if (observation == nullptr) {
-        observation = m2mb::make<Observation>().release();
+        observation = keep_record<Observation>();
         if (observation == nullptr) {
             AGENT_TRACE(ERROR, "Error allocating memory\n");
             return kFailed;

@@ -1,3 +1,4 @@
+#include "core/memory/reserve.h"
 #include "m2m/lwm2m/core/testing_objects.h"
 
 namespace {
@@ -307,6 +308,18 @@ TEST(Observe, EndsInFourWays) {
             agent.write("/9000/0/1", "3");
             EXPECT_EQ("", told(agent));
         }
+    });
+}
+
+TEST(Observe, LeavesTheFirmwareItsMemory) {
+    with_observer([](Agent& agent) {
+        std::vector<heap::Ptr<void>> taken;
+        while (heap::spares_reserve(100'000)) taken.emplace_back(heap::malloc(100'000));
+        while (heap::spares_reserve(50)) taken.emplace_back(heap::malloc(50));
+        EXPECT_EQ("500", agent.observe("/3/0/9"));
+        EXPECT_EQ("500", agent.write("/3/0/9?pmin=10"));
+        taken.clear();
+        EXPECT_EQ("205 0", agent.observe("/3/0/9"));
     });
 }
 
