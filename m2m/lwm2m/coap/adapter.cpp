@@ -287,12 +287,13 @@ int coap_SendNotify(const char* uri, std::span<const std::uint8_t> token, int co
     if (peer == nullptr) return 0;
     AGENT_TRACE(LOG, "Coap notify: %s", uri);
 
+    const bool is_last = sequence == kLastNotification;
     Message message{.type = is_confirmable ? coap_kit::kConfirmable : coap_kit::kNonConfirmable,
-                    .code = coap_kit::kContent,
+                    .code = is_last ? coap_kit::kInternalError : coap_kit::kContent,
                     .id = layer->next_id(),
                     .token = coap_kit::Token(token),
-                    .observe = sequence,
                     .content_format = format_option(content_format)};
+    if (!is_last) message.observe = sequence;
     if (message.content_format) message.payload = payload;
     if (message.payload.size() > kBlockSize) {
         std::string_view path = std::string_view(uri).substr(authority_of(uri).size());

@@ -24,6 +24,8 @@ template <auto kAnswer>
 inline constexpr auto answers = [](auto...) { return kAnswer; };
 inline constexpr auto does_nothing = [](auto...) {};
 
+inline constexpr int kLastNotification = -1;
+
 // CoAP and DTLS. A call without a layer means the calling agent's.
 struct TransportHooks {
     CoapLayer* (*coap_Init)(const char* address, int port,
@@ -34,7 +36,8 @@ struct TransportHooks {
     int (*coap_RunOnce)(int delay_ms) = [](int delay_ms) { return delay_ms; };
     bool (*coap_ClearTransactions)() = answers<false>;
     bool (*coap_SetCid)(int cid) = answers<false>;
-    // Answers the message id; 0: not sent, and the core tries again in its next pass.
+    // Answers the message id; 0: not sent, and the core tries again in its next pass. The sequence
+    // `kLastNotification` sends 5.00 without a payload, which ends the observation.
     int (*coap_SendNotify)(const char* uri, std::span<const std::uint8_t> token, int content_format,
                            std::span<const std::uint8_t> payload, int sequence,
                            bool is_confirmable) = answers<0>;

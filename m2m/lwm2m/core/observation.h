@@ -35,6 +35,7 @@ struct Delivery {
     // The last notification
     int message_id = -1;
     bool is_awaited = false;  // it is confirmable, and not known to be lost
+    bool is_end = false;      // it has told the server that there will be no other
     Loss loss = Loss::kNone;
     bool is_repetition = false;  // of a lost one
     // By a NAT, perhaps. Then a server without DTLS may take it for a stranger's and reset it, so

@@ -198,6 +198,11 @@ void note_sent(Observation* observation, const Notification& sent, std::uint64_t
 }
 
 void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uint64_t now_ms) {
+    // One that is lost is not the end: the server is told anew.
+    if (observation->is_end && observation->loss == Loss::kNone &&
+        !transport().coap_IsNotifying(observation->message_id)) {
+        return remove(observation);
+    }
     const int server = server_of(context, *observation);
     const Periods periods = periods_of(context, server, observation->path);
     const auto elapsed = static_cast<std::int64_t>((now_ms - observation->last_notified_ms) / 1000);
@@ -227,7 +232,10 @@ void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uin
     };
     const NotifyResult result =
         observation->callback(context, notification, observation->callback_context);
-    if (result == NotifyResult::kSent) note_sent(observation, notification, now_ms);
+    observation->is_end = result == NotifyResult::kSentEnd;
+    if (observation->is_end || result == NotifyResult::kSent) {
+        note_sent(observation, notification, now_ms);
+    }
     if (result == NotifyResult::kNotRead) observation->pause_end_ms = now_ms + kPauseMs;
 }
 

@@ -52,6 +52,7 @@ enum class NotifyResult : std::uint8_t {
     kSent,
     kNotSent,  // it stays due
     kNotRead,  // likewise, but for a while nobody asks for the values again
+    kSentEnd,  // the server has been told that no more will come
 };
 using NotifyCallback = NotifyResult (*)(Lwm2mCoreContext* context, const Notification& notification,
                                         void* callback_context);

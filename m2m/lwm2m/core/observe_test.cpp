@@ -311,6 +311,44 @@ TEST(Observe, EndsInFourWays) {
     });
 }
 
+TEST(Observe, ItsServerHearsThatTheValuesHaveGrownTooLong) {
+    with_observer([](Agent& agent) {
+        static bool is_underway = false;
+        TransportHooks hooks = recording_transport();
+        hooks.coap_IsNotifying = [](int) { return is_underway; };
+        register_transport(hooks);
+        for (int i = 0; i < 3; ++i) agent.post("/9000", tlv_resource(kName, "a"));
+        agent.observe("/9000", kTlv);
+        const auto fill = [&](const std::string& path) {
+            agent.post(path, std::string(2100, 'x'), kPlainText);
+            return told(agent).size();
+        };
+        EXPECT_LT(2100u, fill("/9000/0/0"));
+        EXPECT_LT(4200u, fill("/9000/1/0"));
+        wire().is_down = true;
+        EXPECT_EQ(0u, fill("/9000/2/0"));
+        wire().is_down = false;
+        agent.run_for(2000);
+        ASSERT_EQ(1u, wire().notified.size());
+        EXPECT_EQ(kLastNotification, wire().notified[0].sequence);
+        EXPECT_EQ(";", told(agent));
+        agent.post("/9000/0/0", "a", kPlainText);
+        EXPECT_EQ("", told(agent)) << "it is over";
+
+        EXPECT_NE("500", agent.observe("/9000", kTlv));
+        is_underway = true;
+        fill("/9000/0/0");
+        is_underway = false;
+        Lwm2m_LoseNotification(agent.core(), 1);
+        agent.post("/9000/0/0", "a", kPlainText);
+        Lwm2m_TellLostAgain(agent.core(), 101);
+        EXPECT_LT(4200u, told(agent).size()) << "the server never heard of the end";
+        fill("/9000/0/0");
+        EXPECT_EQ("500", agent.observe("/9000", kTlv));
+        EXPECT_EQ("500", agent.get("/9000", kTlv));
+    });
+}
+
 TEST(Observe, LeavesTheFirmwareItsMemory) {
     with_observer([](Agent& agent) {
         std::vector<heap::Ptr<void>> taken;

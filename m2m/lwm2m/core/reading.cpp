@@ -75,6 +75,7 @@ int answer_with_values(const Call& call, int if_not_serialised) {
     if (result != kOk) return result;
     const int length = SerialiseOIR(call.context, tree.get(), call.request.content_format,
                                     call.path, &response->content_format, response->buffer);
+    if (length == kTooLong) return kInternalError;
     if (length < 0) return if_not_serialised;
     response->length = length;
     return kContent;
@@ -143,17 +144,21 @@ NotifyResult Lwm2mCore_SendNotify(Lwm2mCoreContext* context, const Notification&
     int format = kNoFormat;
     const int length = SerialiseOIR(context, tree.get(), notification.content_format, path, &format,
                                     {buffer.get(), kAnswerSize});
-    if (length < 0) return NotifyResult::kNotRead;
+    const bool is_end = length == kTooLong;
+    if (length < 0 && !is_end) return NotifyResult::kNotRead;
 
     char server[64] = "";
     transport().Lwm2mCore_FormatUriOfAddress(server, sizeof server, &notification.peer);
     const std::string uri =
         std::string(server) + '/' + Lwm2m_PathToText(path.object, path.instance, path.resource);
     AGENT_TRACE(LOG, "Send Notify to %s", uri.c_str());
-    const int message_id = transport().coap_SendNotify(
-        uri.c_str(), notification.token, format, {buffer.get(), static_cast<std::size_t>(length)},
-        notification.sequence, notification.is_confirmable);
+    const int message_id =
+        is_end ? transport().coap_SendNotify(uri.c_str(), notification.token, kNoFormat, {},
+                                             kLastNotification, notification.is_confirmable)
+               : transport().coap_SendNotify(uri.c_str(), notification.token, format,
+                                             {buffer.get(), static_cast<std::size_t>(length)},
+                                             notification.sequence, notification.is_confirmable);
     if (message_id <= 0) return NotifyResult::kNotSent;
     Lwm2m_SetObserveMid(context, notification.peer, path, message_id);
-    return NotifyResult::kSent;
+    return is_end ? NotifyResult::kSentEnd : NotifyResult::kSent;
 }

@@ -22,11 +22,12 @@ enum ContentFormat : int {
     kTlv = 11542,
 };
 
-// Besides -1, which is also "the buffer is too small".
+// Besides -1
 inline constexpr int kWrongFormat = -2;  // it cannot carry this resource
 inline constexpr int kWrongInstanceId = -3;
 inline constexpr int kWrongNode = -4;
 inline constexpr int kNoSerialiser = -5;
+inline constexpr int kTooLong = -6;  // for the buffer
 
 // Answers the payload's length. The ids only appear in the trace. Plain text needs one byte more,
 // for a terminator.

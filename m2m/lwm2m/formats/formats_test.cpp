@@ -154,7 +154,7 @@ TEST(Tlv, ObjectsWrapTheirInstancesAndNeedTheirRoom) {
             Bytes out(size);
             const int length =
                 serdes_serialise_object(kTlv, object.get(), kObject, out.data(), size);
-            EXPECT_EQ(size == payload.size() ? 18 : -1, length);
+            EXPECT_EQ(size == payload.size() ? 18 : kTooLong, length);
             EXPECT_TRUE(length < 0 || out == payload);
         }
         EXPECT_EQ(0, Lwm2mPathNode_Differs(object.get(), read(kTlv, payload, -1, -1).get()));

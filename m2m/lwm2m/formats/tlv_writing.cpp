@@ -165,7 +165,8 @@ int write(bool (*put)(ByteWriter&, const Lwm2mPathNode*, Path), const Lwm2mPathN
         return kFailed;
     }
     ByteWriter out(buffer, size);
-    return put(out, node, path) ? static_cast<int>(out.size()) : kFailed;
+    if (put(out, node, path)) return static_cast<int>(out.size());
+    return out.ok() ? kFailed : kTooLong;
 }
 
 }  // namespace
