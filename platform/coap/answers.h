@@ -106,7 +106,7 @@ class AnswerMemory {
         const std::uint32_t used_s = has_more ? now_s : now_s - kLongestPauseS;
         for (Entry** link = &wholes_; *link != nullptr; link = &(*link)->next) {
             if ((*link)->mark.sum != what) continue;
-            if ((*link)->answer().data() == whole.content.data())
+            if (std::ranges::equal((*link)->answer(), whole.content))
                 return void((*link)->kept_s = used_s);
             remove(link);
             break;

@@ -66,6 +66,16 @@ Result send(Session& session, const Memory& memory, coap_message* message, coap_
     return coap_send_message(session, copy, memory);
 }
 
+// Values may come in another format than was asked for, but never links.
+std::uint32_t content_of(const coap_message& request) {
+    constexpr std::uint16_t kLinkFormat = 40;
+    const heap::Ptr<char> path(coap_path_text(request.uri_path));
+    const std::string_view text = path ? path.get() : "";
+    const bool is_for_links = request.accept_count != 0 && request.accept[0] == kLinkFormat;
+    return coap_kit::sum_of({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}) ^
+           is_for_links;
+}
+
 int answer(ConnectionResult result) {
     return result == kNoDtls ? +kSecurityFailed : result == kNoSocket ? +kSocketFailed : +result;
 }
@@ -255,6 +265,33 @@ void coap_forget_request(coap_session_id id, std::uint16_t message_id) {
         session.answers.forget(message_id);
         return kOk;
     });
+}
+
+void coap_keep_whole(coap_session_id id, const coap_message& request,
+                     const coap_message& response) {
+    const coap_block& block = request.block2;
+    if (request.code != kGet || !request.has(kBlock2)) return;
+    with_locked_session(id, [&](Session& session) {
+        session.answers.keep_whole(
+            content_of(request),
+            {response.content_format, {response.payload, response.payload_length}},
+            block.offset + block.size < response.payload_length, lwm2m_gettime());
+        return kOk;
+    });
+}
+
+bool coap_take_whole(coap_session_id id, const coap_message& request, coap_message& response) {
+    if (request.code != kGet || !request.has(kBlock2) || request.block2.number == 0) return false;
+    return with_locked_session(id, [&](Session& session) {
+               const auto whole = session.answers.find_whole(content_of(request), lwm2m_gettime());
+               if (!whole) return kFailed;
+               const void* const copy =
+                   Memory().allocate(whole->content.size(), whole->content.data());
+               if (copy == nullptr) return kNoMemory;
+               coap_replace_payload(&response, copy, whole->content.size());
+               coap_set_content_format(&response, whole->format);
+               return kOk;
+           }) == kOk;
 }
 
 std::uint8_t coap_join_block(coap_session_id id, const coap_message& request,

@@ -144,6 +144,8 @@ std::uint8_t to_root(const Exchange& exchange) {
 std::uint8_t route(const Exchange& exchange) {
     const lwm2m_server* const server = exchange.server();
     if (server != nullptr && !is_registered(*server)) return kNoAnswer;
+    if (coap_take_whole(exchange.session, exchange.request, exchange.response))
+        return coap::kContent;
     if (exchange.request.code > coap::kDelete) return coap::kMethodNotAllowed;  // as of RFC 8132
     const heap::Ptr<lwm2m_uri> path(
         uri_decode(exchange.context->alternate_path, exchange.request.uri_path));
@@ -250,7 +252,9 @@ bool lwm2m_client::serve_packet(lwm2m_context* context, coap_session_id session,
     if (coap::is_response(message.code)) return reject(session, message, *response), true;
     const Exchange exchange{context, session, message, *response};
     if (message.has(coap::kBlock1)) confirm_block(exchange);
-    const bool is_answered = complete(message, *response, route(exchange));
+    const std::uint8_t result = route(exchange);
+    if (result == coap::kContent) coap_keep_whole(session, message, *response);
+    const bool is_answered = complete(message, *response, result);
     note_message();
     if (is_answered) send(session, *response);
     return is_answered;

@@ -170,6 +170,7 @@ TEST(Requests, AWriteInBlocksIsCarriedOutOnceAndWhole) {
 TEST(Requests, AnAnswerIsCutIntoTheBlocksThatAreAskedFor) {
     run_managed([](Manager& server) {
         EXPECT_EQ(server.ask("get /7/0 40", block2(0, 16)), "2.05 0/1/16 </7/0>,</7/0/2>,");
+        EXPECT_EQ(server.ask("put /7/0/2?pmin=10"), "2.04");  // too late for this answer
         EXPECT_EQ(server.ask("get /7/0 40", block2(3, 16)), "2.05 3/0/16 /7>,</7/0/8>");
         EXPECT_EQ(server.ask("get /7/0 40", block2(4, 16)), "4.02");
         EXPECT_EQ(server.ask("get /3/0/0", block2(0, 1024)), "2.05 0/0/512 Brant");
