@@ -5,7 +5,8 @@
 #include <string>
 #include <thread>
 
-#include "image/testing/module.h"
+#include "core/power/sleep/sleep.h"
+#include "image/testing/living.h"
 
 namespace {
 
@@ -39,7 +40,7 @@ void idle(benchmark::State& state) {
     const testing_image::Folder folder;
     testing_image::Module module(folder);
     module.ask("AT");
-    std::this_thread::sleep_for(10s);  // what the start leaves to do
+    std::this_thread::sleep_for(20s);  // what the start leaves to do
     const auto waits = [&] { return status(module.id(), "voluntary_ctxt_switches"); };
     const double before = waits();
     for (auto _ : state) std::this_thread::sleep_for(20s);
@@ -47,5 +48,37 @@ void idle(benchmark::State& state) {
     state.counters["resident_MB"] = status(module.id(), "VmRSS") / 1024;
 }
 BENCHMARK(idle)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+// How often the chip has slept without its crystal, and was woken up.
+std::uint32_t wakeups() {
+    const SleepCrystalCounts counts = sleep_crystal_counts();
+    return counts.at_full_voltage + counts.at_minimum_voltage;
+}
+
+// Beside an application that waits, and with both LwM2M clients registered. On the virtual clock,
+// as the host would also see the waits of the devices that it stands in for.
+void idle_while_registered(benchmark::State& state) {
+    constexpr std::uint32_t kSettleMs = 120'000, kSeconds = 600;
+    const testing_image::Folder folder;
+    scripted::Manager agent_server("module", "secret", "3/0/14", {"+01:00"});
+    scripted::Manager client_server("me", "0123456789abcdef", "1/0/5", {"86400"});
+    testing_image::install(folder, {HELLO_IMAGE});
+    testing_image::install_agent(folder, agent_server.port(), 3600);
+    testing_image::install_client(folder, client_server.port(), 3600, "0123456789abcdef");
+    std::optional<testing_uart::Host> uart;
+    std::uint32_t count = 0;
+    const auto live = [&] {
+        testing_kernel::sleep_ms(kSettleMs);
+        const std::uint32_t before = wakeups();
+        testing_kernel::sleep_ms(kSeconds * 1000);
+        count = wakeups() - before;
+    };
+    for (auto _ : state) testing_image::live_in(folder, uart, live, false);
+    if (agent_server.registrations == 0 || client_server.registrations == 0) {
+        state.SkipWithError("not registered");
+    }
+    state.counters["wakeups_per_second"] = double(count) / kSeconds;
+}
+BENCHMARK(idle_while_registered)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 }  // namespace

@@ -60,11 +60,11 @@ class Terminal {
 // Once a process: starts the firmware, and stops it when `body` has run in a thread of it. The host
 // gets the first serial port, and the modem the folder's "script", if there is one.
 inline void live_in(const Folder& folder, std::optional<testing_uart::Host>& host,
-                    std::function<void()> body) {
+                    std::function<void()> body, bool has_usb_cable = true) {
     const std::string flash = folder.path / "flash", usb = folder.path / "usb",
                       script = folder.path / "script";
-    std::vector<const char*> words{"image", "--flash", flash.c_str(), "--uart1",
-                                   "none",  "--usb",   usb.c_str()};
+    std::vector<const char*> words{"image", "--flash", flash.c_str(), "--uart1", "none"};
+    if (has_usb_cable) words.insert(words.end(), {"--usb", usb.c_str()});
     if (std::filesystem::exists(script)) words.insert(words.end(), {"--modem", script.c_str()});
     ASSERT_TRUE(options_apply(words.size(), const_cast<char**>(words.data())));
     ASSERT_TRUE(start_board());
