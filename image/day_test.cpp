@@ -80,7 +80,8 @@ class Day : public testing_image::Living {
 
     void work() {
         const bool is_whole = std::getenv("LONG_RUN") != nullptr;
-        const int first = is_whole ? 60 : 3, last = is_whole ? 24 * 60 : 6;
+        // From the fifth minute on as many answers to servers are remembered as are forgotten.
+        const int first = is_whole ? 60 : 5, last = is_whole ? 24 * 60 : 7;
         sleep_ms(60'000);
         const Terminal modem(folder.path / "usb/MDM");
         Reader reader(folder.path / "usb");
