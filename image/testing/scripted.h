@@ -13,6 +13,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <random>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -62,11 +63,41 @@ inline std::uint16_t port_of(int file) {
     return ntohs(own.sin_port);
 }
 
+// What happens later, by the module's clock and in its interrupts.
+class Later {
+  public:
+    Later() = default;
+    Later(const Later&) = delete;
+    Later& operator=(const Later&) = delete;
+    ~Later() { hw::alarm_clear(alarm_); }
+
+    void after(double seconds, std::function<void()> what) {
+        events_.emplace(hw::clock_now() + std::uint64_t(seconds * hw::kCountsPerSecond),
+                        std::move(what));
+        hw::alarm_set(alarm_, events_.begin()->first);
+    }
+
+  private:
+    void happen() {
+        while (!events_.empty() && events_.begin()->first <= hw::clock_now()) {
+            events_.extract(events_.begin()).mapped()();
+        }
+        if (!events_.empty()) hw::alarm_set(alarm_, events_.begin()->first);
+    }
+
+    std::multimap<std::uint64_t, std::function<void()>> events_;  // by their time
+    hw::Alarm alarm_{[](void* self) { static_cast<Later*>(self)->happen(); }, this};
+};
+
 // An LwM2M server for one device, over DTLS if there is a key. Without it, the server knows the
 // device by the address of its last registration or update, and takes nothing from another. It
-// observes `path`, and writes the next value there with each update.
+// observes `path`, and writes the next value there with each update. The network may be slow and
+// lose datagrams.
 class Manager {
   public:
+    using Message = coap_kit::Message;
+    using Done = std::function<void(const Message&)>;
+
     Manager(std::string identity, std::string key, std::string path,
             std::vector<std::string> values)
         : identity_(std::move(identity)),
@@ -92,13 +123,29 @@ class Manager {
         ask(request);
     }
 
+    // `done` hears the answer, or an empty message when none comes; of an observation also what
+    // follows, and its end.
+    void order(Message request, Done done) {
+        request.id = ++id_;
+        const std::uint8_t token[] = {kOrder, std::uint8_t(id_ >> 8), std::uint8_t(id_)};
+        request.token = coap_kit::Token(token);
+        orders_[id_] = {encoded(request), std::move(done), {}};
+        repeat(id_, 0);
+    }
+
     // Sessions and registrations are forgotten.
     void restart() {
         dtls_.emplace(this, kHandlers);
         is_registered_ = false;
+        request_.clear();
+        forget_orders();
     }
+    bool is_registered() const { return is_registered_; }
     // The device has registered before this process.
     void expect_registered() { is_registered_ = true; }
+
+    double delay_s = 0;  // there and back
+    unsigned loses = 0;  // one datagram in so many
 
     std::string attributes;  // of the observation
     bool is_silent = false;
@@ -109,7 +156,18 @@ class Manager {
     std::vector<std::string> contents;  // of the answers
 
   private:
-    using Message = coap_kit::Message;
+    static constexpr std::uint8_t kOrder = '#';  // begins its token
+    struct Order {
+        std::vector<std::uint8_t> datagram;  // empty: it has arrived
+        Done done;
+        std::optional<std::uint32_t> number;  // of the newest notification
+    };
+
+    void carry(std::function<void()> arrive) {
+        if (loses != 0 && random_() % loses == 0) return;
+        if (delay_s == 0) return arrive();
+        later_.after(delay_s / 2, std::move(arrive));
+    }
 
     void receive() {
         std::uint8_t datagram[2048];
@@ -119,28 +177,40 @@ class Manager {
         while ((count = ::recvfrom(socket_, datagram, sizeof datagram, 0,
                                    reinterpret_cast<sockaddr*>(&from), &size)) > 0) {
             ++datagrams;
-            if (is_silent) continue;
-            const std::span<const std::uint8_t> received(datagram, std::size_t(count));
-            if (!key_.empty()) {
-                device_ = from;
-                dtls_->handle(received);
-            } else if (is_request(received) || from.sin_port == device_.sin_port) {
-                device_ = from;
-                on_read(this, received);
-            } else {
-                ++strangers;
-            }
-            for (auto& data : std::exchange(heard_, {})) take(data);
+            carry(
+                [this, from, data = std::vector(datagram, datagram + count)] { hear(from, data); });
         }
+    }
+    void hear(const sockaddr_in& from, std::span<const std::uint8_t> received) {
+        if (is_silent) return;
+        if (!key_.empty()) {
+            device_ = from;
+            dtls_->handle(received);
+        } else if (is_request(received) || from.sin_port == device_.sin_port) {
+            device_ = from;
+            on_read(this, received);
+        } else {
+            ++strangers;
+        }
+        for (auto& data : std::exchange(heard_, {})) take(data);
     }
     static bool is_request(std::span<const std::uint8_t> message) {
         return message.size() > 1 && message[1] != 0 && message[1] < 32;
     }
 
     void take(std::vector<std::uint8_t>& data) {
+        const std::vector<std::uint8_t> datagram = data;  // parsing changes it
         Message message;
         EXPECT_EQ(0, parse(data, &message).code);
-        if (message.is_request()) return agree(message);
+        if (message.is_request()) {
+            if (request_ == datagram) return write(agreement_);  // the device has not heard it
+            request_ = datagram;
+            return agree(message);
+        }
+        if (message.token[0] == kOrder) return conclude(message);
+        if (const auto order = orders_.find(message.id); order != orders_.end()) {
+            order->second.datagram.clear();
+        }
         if (message.code != coap_kit::kEmpty) ++(message.observe ? notifications : answers);
         is_observing_ |= message.observe && message.code == coap_kit::kContent;
         if (message.code == coap_kit::kContent && !message.observe) {
@@ -157,16 +227,18 @@ class Manager {
         const bool is_new = request.uri_path == "rd";
         is_registered_ |= is_new;
         const bool is_update = !is_new && request.code == coap_kit::kPost;
-        send({.type = coap_kit::kAcknowledgement,
-              .code = is_new            ? kCreated
-                      : !is_registered_ ? kNotFound
-                      : is_update       ? kChanged
-                                        : kDeleted,
-              .id = request.id,
-              .token = request.token,
-              .location_path = is_new ? "rd/5a" : ""});
+        agreement_ = encoded({.type = coap_kit::kAcknowledgement,
+                              .code = is_new            ? kCreated
+                                      : !is_registered_ ? kNotFound
+                                      : is_update       ? kChanged
+                                                        : kDeleted,
+                              .id = request.id,
+                              .token = request.token,
+                              .location_path = is_new ? "rd/5a" : ""});
+        write(agreement_);
         if (is_new) {
             ++registrations;
+            forget_orders();
             if (!attributes.empty()) ask({.code = coap_kit::kPut, .uri_query = attributes});
             is_observing_ = false;
             observe();
@@ -174,6 +246,32 @@ class Manager {
             ++updates;
             write();
         }
+    }
+
+    void repeat(std::uint16_t id, int times) {
+        const auto found = orders_.find(id);
+        if (found == orders_.end() || found->second.number) return;  // it has its answer
+        if (times == 5) return orders_.extract(found).mapped().done({});
+        if (!found->second.datagram.empty()) write(found->second.datagram);
+        later_.after((2 + random_() % 1000 / 1000.0) * (1 << times),
+                     [=, this] { repeat(id, times + 1); });
+    }
+    void conclude(const Message& message) {
+        const auto found = orders_.find(message.token[1] << 8 | message.token[2]);
+        const bool is_unknown = found == orders_.end();
+        if (message.type == coap_kit::kConfirmable) {
+            send({.type =
+                      is_unknown && message.observe ? coap_kit::kReset : coap_kit::kAcknowledgement,
+                  .id = message.id});
+        }
+        if (is_unknown) return;
+        if (!message.observe) return orders_.extract(found).mapped().done(message);
+        if (*message.observe < found->second.number) return;  // later ones have come already
+        found->second.number = message.observe;
+        found->second.done(message);
+    }
+    void forget_orders() {
+        for (const auto& [_, order] : std::exchange(orders_, {})) order.done({});
     }
 
     void observe() { ask({.code = coap_kit::kGet, .observe = 0}); }
@@ -185,17 +283,24 @@ class Manager {
         if (request.uri_path.empty()) request.uri_path = path_;
         send(request);
     }
-    void send(const Message& message) {
+    void send(const Message& message) { write(encoded(message)); }
+    static std::vector<std::uint8_t> encoded(const Message& message) {
         std::vector<std::uint8_t> buffer(room_for(message));
-        const dtls::Bytes bytes(buffer.data(), serialise(message, buffer));
-        key_.empty() ? void(on_write(this, bytes)) : void(dtls_->write(bytes));
+        buffer.resize(serialise(message, buffer));
+        return buffer;
+    }
+    void write(dtls::Bytes message) {
+        key_.empty() ? void(on_write(this, message)) : void(dtls_->write(message));
     }
 
     static int on_write(void* self, dtls::Bytes datagram) {
-        const Manager& it = *static_cast<Manager*>(self);
+        Manager& it = *static_cast<Manager*>(self);
         if (it.is_silent) return datagram.size();
-        return ::sendto(it.socket_, datagram.data(), datagram.size(), 0,
-                        reinterpret_cast<const sockaddr*>(&it.device_), sizeof it.device_);
+        it.carry([&it, to = it.device_, data = std::vector(datagram.begin(), datagram.end())] {
+            ::sendto(it.socket_, data.data(), data.size(), 0,
+                     reinterpret_cast<const sockaddr*>(&to), sizeof to);
+        });
+        return datagram.size();
     }
     static int on_read(void* self, dtls::Bytes data) {
         static_cast<Manager*>(self)->heard_.emplace_back(data.begin(), data.end());
@@ -217,6 +322,10 @@ class Manager {
     std::vector<std::vector<std::uint8_t>> heard_;
     std::uint16_t id_ = 0;
     std::size_t writes_ = 0;
+    std::map<std::uint16_t, Order> orders_;          // by their ids
+    std::vector<std::uint8_t> request_, agreement_;  // the device's last one, and the answer
+    std::minstd_rand random_;
+    Later later_;
     std::optional<dtls::Context> dtls_{std::in_place, this, kHandlers};
     bool is_registered_ = false, is_observing_ = false;
 };
