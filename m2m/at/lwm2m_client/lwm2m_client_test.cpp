@@ -372,10 +372,11 @@ TEST(HostCommands, AHundredAnswersLeaveTheHeapAsItWas) {
         begin(host, server);
         std::uint32_t used = 0;
         for (int turn = 0; turn <= 100; ++turn) {
+            if (turn >= 99) sleep_s(130);  // four minutes long each answer is kept, for repetitions
             const std::string id = host.gets(server, "get /3303/0/1").first;
             host.does({"SETMSGDATA=" + id + R"(,"/3303/0/1",7,21.5)", "SENDMSG=" + id + ",69"});
             ASSERT_EQ(acknowledged(server), "2.05 21.5");
-            if (turn == 0) used = heap::record().used;
+            if (turn == 1) used = heap::record().used;
         }
         EXPECT_EQ(heap::record().used, used);
     });

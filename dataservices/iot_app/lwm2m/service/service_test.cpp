@@ -822,7 +822,8 @@ TEST(Applications, GetAPackagePieceByPiece) {
         for (int number = 0; number < 32; ++number)
             ASSERT_EQ(put_block(large, number), number < 31 ? "2.31 1" : "2.04 2");
         EXPECT_EQ(package, large);
-        EXPECT_EQ(heap::record().used, used);
+        // Only the answers are kept, for repeated requests.
+        EXPECT_LT(heap::record().used, used + 4000);
     });
 }
 
