@@ -25,6 +25,8 @@ struct Hooks {
                           std::uint16_t resource_id, const lwm2m_data* data);
 
     void (*on_update_answered)();  // also when the server has refused it
+    // Its record has gone, or leads to another one: what it has observed is over.
+    void (*on_server_gone)(std::uint16_t short_id);
     void (*on_step)();
 
     // Applications. The second is called under `application_mutex`.

@@ -4,8 +4,10 @@
 #include <utility>
 
 #include "dataservices/iot_app/lwm2m/engine/held.h"
+#include "dataservices/iot_app/lwm2m/engine/hooks.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
+#include "dataservices/iot_app/lwm2m/engine/steps.h"
 #include "dataservices/iot_app/lwm2m/values/utils.h"
 
 IOTAPP_LOG_SOURCE("observe");
@@ -274,6 +276,7 @@ void remove_observed_for_server(lwm2m_context* context, lwm2m_server* server) {
     remove_watchers(context,
                     [=](const auto&, const lwm2m_watcher& one) { return one.server == server; });
     persist_observations(context);
+    call(hooks.on_server_gone, server->id);
     raise(LOCATION_PMIN_UPDATED);
 }
 

@@ -188,6 +188,10 @@ void lwm2m_service_connect() {
         const Locks locks;
         tell_due_watchers();
     };
+    hooks.on_server_gone = [](std::uint16_t short_id) {
+        const Locks locks;
+        end_watchers_of(short_id);
+    };
     hooks.on_step = [] {
         const Locks locks;
         tell_again();

@@ -120,6 +120,7 @@ void note_watcher(lwm2m_handle application, const lwm2m_info& request);  // an o
 void end_replaced(lwm2m_handle application, const lwm2m_info& request);
 void note_answer(const lwm2m_app_data& answer, std::uint16_t message_id);
 void end_watcher(lwm2m_info& reset);  // which then names the observation that it has ended
+void end_watchers_of(std::uint16_t server);
 // Tells the application that has created the instance, once the server has heard of that.
 void tell_watchers(lwm2m_handle application, std::uint16_t object_id, std::uint16_t instance_id);
 void tell_due_watchers();

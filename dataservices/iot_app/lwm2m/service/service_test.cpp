@@ -470,6 +470,34 @@ TEST(Applications, HearAtOnceWhichObservationAServerHasReplaced) {
     });
 }
 
+// It has its predecessor's number, and would hear values that it has never asked for.
+TEST(Applications, AreNotObservedByTheSuccessorOfAServer) {
+    lwm2m_service_connect();
+    testing_client::run([] {
+        Manager bootstrap, server, successor;
+        provision({.config = "MAX_BOOTSTRAP_WAIT_TIME=5;"});
+        put("/datatx/bootstrap.ini", bootstrap_server(bootstrap.uri(), 0));
+        lwm2m_client_start();
+        ASSERT_TRUE(within(20, is_ready));
+        Application one;
+        const auto move_to = [&](Manager& to) {
+            EXPECT_EQ(one.create(3303, 0), 0);
+            ASSERT_TRUE(bootstrap.next(30).starts_with("POST /bs"));
+            lead_to(to.uri(), bootstrap);
+            ASSERT_TRUE(to.next(30).starts_with("POST /rd?"));
+        };
+        move_to(server);
+        EXPECT_EQ(server.ask("observe /3303/0"), "ack");
+        put(kRebootstrapFile, std::string("\1\0\0\0", 4));
+        one.see_restart();
+        move_to(successor);
+        one.news();
+        EXPECT_EQ(registration_update(context(), 0, false), 0);
+        EXPECT_EQ(successor.next(), "POST /rd/5a");
+        EXPECT_FALSE(one.hears(5, "m8"));
+    });
+}
+
 TEST(Applications, WakeTheClientWithOneUpdateHoweverOftenTheyAsk) {
     run_served([](Manager& server) {
         const Application one;

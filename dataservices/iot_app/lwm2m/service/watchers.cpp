@@ -249,6 +249,19 @@ void lwm2m_service::end_watcher(lwm2m_info& reset) {
     if (is_known) note_change();
 }
 
+void lwm2m_service::end_watchers_of(std::uint16_t server) {
+    load();
+    const auto is_its = [=](const Watcher& it) { return server_of(id_of(it.request)) == server; };
+    // Whoever has yet to hear of one need not hear of its end.
+    bool has_any = drop([=](const Watcher& it) { return it.is_due && is_its(it); });
+    for (Watcher* it = watchers; it != nullptr;) {
+        const bool has_ended = is_its(*it) && end(*it);
+        it = has_ended ? watchers : it->next;
+        has_any |= has_ended;
+    }
+    if (has_any) note_change();
+}
+
 void lwm2m_service::tell_watchers(lwm2m_handle handle, std::uint16_t object_id,
                                   std::uint16_t instance_id) {
     load();
