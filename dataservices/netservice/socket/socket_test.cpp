@@ -159,6 +159,22 @@ TEST(Select, WaitsAsLongAsItIsAsked) {
     });
 }
 
+TEST(Select, WakesItsCallerOnceForATimeOut) {
+    run([] {
+        const Socket socket = bound(5);
+        dxi_fdset set = set_of({socket});
+        const auto runs = [] {
+            kernel::ThreadInfo info{};
+            kernel::thread_info(kernel::current(), &info);
+            return info.run_count;
+        };
+        hw::busy_wait(50'000);  // into a tick of the kernel's
+        const std::uint32_t before = runs();
+        EXPECT_EQ(dxi_select(&set, nullptr, nullptr, 250), 0);
+        EXPECT_EQ(runs() - before, 1u);
+    });
+}
+
 TEST(NonBlocking, AConnectIsFollowedBySelectAndAskedAgain) {
     run([] {
         const Socket listener = listening(7);
