@@ -225,6 +225,21 @@ TEST(DnsProxy, TellsAtOnceThatTheOnlyServerRefuses) {
     });
 }
 
+TEST(DnsProxy, TellsThatAServerRefusesAlsoWhenTheOtherIsSilent) {
+    with_proxy([](Ends& ends) {
+        ends.first_refuses = true;
+        ends.network.on_packet = [answer = ends.network.on_packet](const Bytes& query) {
+            if (header4(query).destination == address_on(1, 3)) answer(query);
+        };
+        EXPECT_EQ(ends.ask(question("\3web"), 3500), Bytes()) << "a slow one may know the name";
+        sleep_ms(1000);
+        const Packets answers = ends.host.take();
+        ASSERT_EQ(answers.size(), 1u);
+        EXPECT_EQ(part(answers[0], 28 + 2, 2), be16(0x8182));
+        sleep_ms(3000);
+    });
+}
+
 TEST(DnsProxy, KnowsFiveLocalNamesWhole) {
     with_proxy([](Ends& ends) {
         dns_proxy_set_domain("lan");

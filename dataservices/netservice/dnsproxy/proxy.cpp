@@ -22,6 +22,8 @@ constexpr std::size_t kLongestLabel = 63;
 constexpr std::size_t kMessageSize = 512;
 constexpr std::uint32_t kPollTicks = net::ticks_of_ms(200);
 constexpr std::uint64_t kPatienceTicks = net::ticks_of_ms(6000);
+// For the other servers when one refuses. Many hosts ask again after five seconds.
+constexpr std::uint64_t kHopeTicks = net::ticks_of_ms(4000);
 constexpr unsigned kMostAsked = 48;  // the DNS client has places for 64 questions on a row
 
 struct Question {
@@ -40,7 +42,7 @@ struct Question {
 struct Place {
     bool is_open = false;
     Question question;
-    std::uint64_t end;
+    std::uint64_t end, end_of_hope;
     unsigned queries = 0;
     std::size_t first_server = 0;
 };
@@ -153,13 +155,13 @@ int dns_proxy_upcall(net_pkt* packet, void*, const udp_pseudo_header& header) {
     const net::Locked locked(net::kDnsProxyLock);
     if (is_off()) return 0;
     Place* free = nullptr;
-    const std::uint64_t end = net::long_ticks() + kPatienceTicks;
+    const std::uint64_t now = net::long_ticks(), end = now + kPatienceTicks;
     for (Place& one : g.places) {
         if (one.is_open && one.question == question) return one.end = end, 0;
         if (!one.is_open && free == nullptr) free = &one;
     }
     if (free == nullptr) return 0;
-    *free = {true, question, end};
+    *free = {true, question, end, now + kHopeTicks};
     net::wake(net::Signal::kDnsProxy);
     return 0;
 }
@@ -240,7 +242,10 @@ bool serve(Place& place, bool may_ask) {
         if (result == dns::kNoSuchName) return answer(question, nullptr, dns::kServerFailure), true;
         if (result != 0) return false;
     }
-    if (record.status == dns::kPending) return false;
+    if (record.status == dns::kPending) {
+        if (record.refusals == 0 || net::long_ticks() < place.end_of_hope) return false;
+        return answer(question, nullptr, dns::kServerFailure), true;
+    }
     if (place.queries != 0 && record.answered_by) {
         ask_first_from_now_on(*record.answered_by, question.family());
     }
