@@ -7,6 +7,7 @@
 #include "dataservices/iot_app/psm/client/client.h"
 #include "image/testing/living.h"
 #include "image/testing/tethered.h"
+#include "image/testing/vendor.h"
 #include "m2m/m2mb/info/info.h"
 #include "platform/log/log.h"
 #include "platform/modem/idl/at.h"
@@ -97,7 +98,7 @@ class Sleeper {
 
 class Users : public Living {
   public:
-    explicit Users(const std::string& script = "") : Living(20, {WITNESS_IMAGE}) {
+    explicit Users(const std::string& script = "") : Living(20, {WITNESS_IMAGE, VENDING_IMAGE}) {
         testing_host::write_file(folder.path / "script",
                                  "set dns " + std::to_string(names.port()) + "\n" + script);
         put(folder, "mod/echo.port", std::to_string(echo.port()));
@@ -119,6 +120,7 @@ class Users : public Living {
                 testing_kernel::sleep_ms(8000);  // until their services are there
                 own_.emplace();
                 testing_modem::run("set psm 1");  // before, nobody would keep the module on
+                for (;; testing_kernel::sleep_ms(1000)) vendor.work(orders);
             });
             log_capture(&log_);
             body();
@@ -136,6 +138,7 @@ class Users : public Living {
                {"positions", more("positions")},
                {"agent: keeps in touch", more("agent contacts")},
                {"client: keeps in touch", more("client contacts")},
+               {"client: trays", [this] { return agree_on_the_trays(); }},
                {"clock", agree_on_the_time}});
         if (testing::Test::HasFailure()) return;
         await(after, patience_s, [this] { ask_all(); },
@@ -201,6 +204,8 @@ class Users : public Living {
 
     const scripted::Reflector echo{false}, names{true};
     Tethered cable{folder.path / "usb", echo.port()};
+    Vendor vendor{client_server, kModulesByClient};
+    int orders = 0;  // in each second
 
   private:
     using Counts = std::map<std::string, long>;
@@ -234,6 +239,11 @@ class Users : public Living {
         Sleeper sleeper;
     };
 
+    bool agree_on_the_trays() const {
+        const std::string differences = vendor.differences(trays_in(folder, "client.trays"));
+        if (std::getenv("TALK") != nullptr) std::printf("trays:%s\n", differences.c_str());
+        return differences.empty();
+    }
     static bool agree_on_the_time() {
         const auto ahead = modem::module_time() - modem::network_time();
         const std::chrono::milliseconds own(time_genoff_get_offset(kTimeBaseTod));
