@@ -37,7 +37,8 @@ void finish_bootstrap(Agent& agent) {
 
 std::string account(int short_server_id, const std::string& key = kKey) {
     return tlv_resource(0, "coap://10.0.2.2:5683") + tlv_resource(1, 0) + tlv_resource(2, 0) +
-           tlv_resource(3, "device") + tlv_resource(5, key) + tlv_resource(10, short_server_id);
+           tlv_resource(3, "device") + tlv_resource(5, key) + tlv_resource(8, "SMS keys") +
+           tlv_resource(10, short_server_id);
 }
 
 void give_server(const Agent& agent, int instance, int short_server_id,
@@ -374,7 +375,7 @@ TEST(Persistence, OneCustomizationEnciphersCredentialsAndNoTraceShowsThem) {
             file);
         testing_agent::Trace trace;
         EXPECT_EQ("device:" + kKey, credentials(Agent(brn), 7));
-        for (const char* secret : {"device", "0A0B0C", "0123456789abcdef"}) {
+        for (const char* secret : {"device", "0A0B0C", "0123456789abcdef", "SMS keys"}) {
             EXPECT_EQ(trace.text.npos, trace.text.find(secret)) << secret;
         }
 

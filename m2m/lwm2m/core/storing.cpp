@@ -94,6 +94,8 @@ std::string value_text(const Lwm2mCoreContext* context, const Path& path, Resour
 std::string line_of(Lwm2mCoreContext* context, const Path& path, int id,
                     const ResourceDefinition& definition) {
     const auto [object, instance, resource] = path;
+    // Nothing uses these keys, and a host could read them in the file.
+    if (object == kSecurityObject && resource == security::kSmsSecretKeys) return "";
     const ResourcePath custom = resource_path(path, id);
     if (id > kLastInstanceId || brant_lwm2m_is_whitelisted(peek_agent_id(), &custom) == 0)
         return "";
