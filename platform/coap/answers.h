@@ -176,7 +176,7 @@ class AnswerMemory {
         return nullptr;
     }
 
-    std::array<Entry*, 4> kinds_{};  // each with the newest first, as
+    std::array<Entry*, 4> kinds_{};  // these lists have the newest entry first
     Entry* wholes_ = nullptr;
 };
 
