@@ -126,8 +126,12 @@ class AnswerMemory {
         return used > kWholesRoom * 3 / 4;
     }
 
-    void clear() {
+    void forget_wholes() {
         while (wholes_ != nullptr) remove(&wholes_);
+    }
+
+    void clear() {
+        forget_wholes();
         for (Entry*& newest : kinds_) {
             while (newest != nullptr) remove(&newest);
         }

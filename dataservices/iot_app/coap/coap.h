@@ -54,12 +54,14 @@ void coap_forget_request(coap_session_id session, std::uint16_t message_id);
 // reset one that they have heard before, or beside another response to the same request.
 bool coap_was_response(coap_session_id session, std::uint16_t message_id);
 
-// A content that a peer asks for in blocks is kept whole, so that all of them are from one moment.
-// The first call is for a response that has yet to be cut; the second gives one the content, and is
-// false unless the peer has had an earlier block of it.
+// A content that leaves in blocks is kept whole, so that all of them are from one moment. The first
+// call is for a response that has yet to be cut: `end` is where the block ends that leaves now. The
+// second gives a response the content, and is false unless the peer has had an earlier block of it.
 void coap_keep_whole(coap_session_id session, const coap_message& request,
-                     const coap_message& response);
+                     const coap_message& response, std::uint32_t end);
 bool coap_take_whole(coap_session_id session, const coap_message& request, coap_message& response);
+// Once the peer has the first block of another content, whose request is not known.
+void coap_forget_wholes(coap_session_id session);
 
 // Joins the blocks of a request, up to 4095 bytes. 0 when `*whole` is complete; it stays until the
 // session's next first block, or its end. Else `kContinue`, `kIncomplete` (also for a later block

@@ -267,15 +267,14 @@ void coap_forget_request(coap_session_id id, std::uint16_t message_id) {
     });
 }
 
-void coap_keep_whole(coap_session_id id, const coap_message& request,
-                     const coap_message& response) {
-    const coap_block& block = request.block2;
-    if (request.code != kGet || !request.has(kBlock2)) return;
+void coap_keep_whole(coap_session_id id, const coap_message& request, const coap_message& response,
+                     std::uint32_t end) {
+    if (request.code != kGet) return;
     with_locked_session(id, [&](Session& session) {
         session.answers.keep_whole(
             content_of(request),
             {response.content_format, {response.payload, response.payload_length}},
-            block.offset + block.size < response.payload_length, lwm2m_gettime());
+            end < response.payload_length, lwm2m_gettime());
         return kOk;
     });
 }
@@ -292,6 +291,13 @@ bool coap_take_whole(coap_session_id id, const coap_message& request, coap_messa
                coap_set_content_format(&response, whole->format);
                return kOk;
            }) == kOk;
+}
+
+void coap_forget_wholes(coap_session_id id) {
+    with_locked_session(id, [](Session& session) {
+        session.answers.forget_wholes();
+        return kOk;
+    });
 }
 
 std::uint8_t coap_join_block(coap_session_id id, const coap_message& request,

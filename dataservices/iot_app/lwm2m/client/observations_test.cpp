@@ -291,11 +291,32 @@ TEST(Observations, ALongNotificationBeginsWithItsFirstBlock) {
                 for (const char* resource : {"/5 0 ", "/6 0 "})
                     server.ask("put /11/" + std::string(id) + resource + std::string(126, 'x'));
             }
+            // The server fetches the rest of what has begun, also after a change.
+            const auto write = [&](char letter) {
+                server.ask("put /11/3/5 0 " + std::string(126, letter));
+            };
+            const auto rest = [&] {
+                std::string all;
+                for (const std::uint32_t block : {1, 2}) {
+                    all += server.ask("get /11", [=](coap_message& message) {
+                        coap_set_block2(&message, block, false, 512);
+                    });
+                }
+                return all.substr(all.rfind("c8057e") + 6, 2);
+            };
+            write('a');
+            EXPECT_TRUE(server.ask("get /11").starts_with("2.05 0/1/512"));
+            write('b');
+            EXPECT_EQ(rest(), "61");
+
             server.ask("put /11?pmax=20");
             EXPECT_TRUE(server.ask("observe /11").starts_with("2.05 #1 0/1/512"));
+            EXPECT_EQ(rest(), "62");
+            write('c');
             std::string heard = "POST";
             while (heard.starts_with("POST")) heard = server.next(30);
             EXPECT_TRUE(heard.starts_with("2.05 #2 0/1/512")) << heard;
+            EXPECT_EQ(rest(), "63");
 
             // A server that cannot read a datagram does not know its id either.
             server.ask("observe /1/0/5");

@@ -186,6 +186,16 @@ void strip(coap_message& response) {
     coap_message_init(&response, type, coap::kEmpty, id);
 }
 
+// The other blocks are to be from the same moment as the one that is cut from it now.
+void keep_whole(const Exchange& exchange) {
+    const coap_message& request = exchange.request;
+    const std::uint32_t end =
+        request.has(coap::kBlock2)
+            ? request.block2.offset + std::min(request.block2.size, kLargestBlock)
+            : +kLongestWhole;
+    coap_keep_whole(exchange.session, request, exchange.response, end);
+}
+
 // False when nothing is to be sent.
 bool complete(const coap_message& request, coap_message& response, std::uint8_t result) {
     LWM2M_LOG(HIGH, "COAP:LWM2M Setting the status of Response Message as %d\n", result);
@@ -253,7 +263,7 @@ bool lwm2m_client::serve_packet(lwm2m_context* context, coap_session_id session,
     const Exchange exchange{context, session, message, *response};
     if (message.has(coap::kBlock1)) confirm_block(exchange);
     const std::uint8_t result = route(exchange);
-    if (result == coap::kContent) coap_keep_whole(session, message, *response);
+    if (result == coap::kContent) keep_whole(exchange);
     const bool is_answered = complete(message, *response, result);
     note_message();
     if (is_answered) send(session, *response);

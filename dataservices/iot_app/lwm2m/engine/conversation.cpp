@@ -139,7 +139,6 @@ bool awaits_handshake(lwm2m_context* context, lwm2m_server* server) {
 }
 
 bool cut_block(const coap_block* asked, coap_message& response) {
-    constexpr std::uint16_t kLongestWhole = 1024;
     if (asked == nullptr && response.payload_length <= kLongestWhole) return true;
     const coap_block block = asked != nullptr ? *asked : coap_block{0, 0, kLargestBlock, 0};
     LWM2M_LOG(HIGH, "COAP:LWM2M:BLOCKWISE block request %u (%u/%u) @ %u bytes", block.number,

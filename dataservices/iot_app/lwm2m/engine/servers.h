@@ -138,6 +138,7 @@ inline std::uint32_t registration_end(const lwm2m_server& server) {
 // ---- Requests
 
 inline constexpr std::uint16_t kLargestBlock = 512;
+inline constexpr std::uint16_t kLongestWhole = 1024;  // goes out without blocks
 
 struct FreeMessage {
     void operator()(coap_message* message) const { coap_message_free(message); }
