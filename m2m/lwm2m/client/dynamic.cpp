@@ -171,7 +171,7 @@ int write_slot(TarnStaticClient* client, const Path& path, DynamicValues* values
     const std::optional<std::string> value = converted(values->type, data);
     if (!value) return kInternalError;
     // The last part is for the requests of the host, not for what a server stores.
-    const bool grows = value->size() > values->slots[index].length;
+    const bool grows = value->size() > values->slots[index].length && !client->core->is_restoring;
     if (grows && os::heap_free() < os::kHeapReserve / 4) return kInternalError;
     if (is_custom(*values)) {
         const ResourcePath custom = resource_path(path, index);

@@ -376,6 +376,28 @@ TEST(Dynamic, ServersLeaveTheFirmwareItsMemory) {
     });
 }
 
+TEST(Dynamic, AWriteThatMemoryIsTooShortForChangesNothing) {
+    run([] {
+        provision(kAgentBrn);
+        const auto define = [](TarnStaticClient* client) {
+            const DynamicObjectDescription object{3304, "Texts"};
+            Brant_DynamicObject_DefineObject(client, &object);
+            for (const std::uint16_t id : {0, 1}) {
+                const DynamicResourceDescription text{3304, id, kString, kReadWrite, "Text"};
+                Brant_DynamicObject_DefineResource(client, &text);
+            }
+        };
+        Agent agent({.id = kAgentBrn, .define = define});
+        ASSERT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3304, 0));
+        EXPECT_EQ("204", agent.write("/3304/0/0", "a longer one"));
+        void* others = m2mb_os_malloc(os::heap_free() - os::kHeapReserve / 8);
+        ASSERT_NE(nullptr, others);
+        EXPECT_EQ("500", agent.post("/3304/0", tlv_resource(0, "short") + tlv_resource(1, "new")));
+        EXPECT_EQ("205 a longer one", agent.get("/3304/0/0"));
+        m2mb_os_free(others);
+    });
+}
+
 TEST(Dynamic, InstancesHaveRightsAlsoBehindABootstrapThatBringsNone) {
     run([] {
         provision_two_servers();

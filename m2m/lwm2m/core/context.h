@@ -106,6 +106,7 @@ struct Lwm2mCoreContext {
     // about itself.
     lwm2m::Address bootstrap_peer;
 
+    bool is_restoring = false;  // what a refused write has changed: nothing may refuse that
     bool writes_to_file = false;
     bool awaits_restart = false;        // for another server: a new tree would hide that
     bool has_unsaved_accounts = false;  // memory has others than the tree

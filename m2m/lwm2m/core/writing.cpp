@@ -116,6 +116,7 @@ class Backup {
     // From the last to the first, since one value may limit another. `subject` is for the trace.
     void restore(const char* kind, const Path& subject) {
         bool is_complete = true, is_restored = true;
+        context_->is_restoring = true;
         for (; !steps_.empty(); steps_.pop_back()) {
             const Before& before = steps_.back();
             if (!before.existed) {
@@ -128,6 +129,7 @@ class Backup {
                     write_resource_node(context_, object_, instance_, *before.values) == kChanged;
             }
         }
+        context_->is_restoring = false;
         if (is_complete && is_restored) return;
         AGENT_TRACE(ERROR, "Write on %s /%s failed and could not %s the previous values", kind,
                     Lwm2m_PathToText(subject.object, subject.instance, subject.resource),
