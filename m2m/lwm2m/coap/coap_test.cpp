@@ -168,6 +168,16 @@ TEST(AgentCoap, AnObservationThatIsRefreshedGoesOnCounting) {
     });
 }
 
+TEST(AgentCoap, TheLastNotificationIsAFailureWithoutANumber) {
+    run_registered([](Registered& one) {
+        const int id = transport().coap_SendNotify("coap://10.0.2.2:5683/1/1/5", bytes("tk"),
+                                                   kNoFormat, {}, kLastNotification, true);
+        char expected[13];
+        std::snprintf(expected, sizeof expected, "42a0%04x746b", id);
+        EXPECT_EQ(expected, one.network.await(one.agent).hex());
+    });
+}
+
 // A busy server acknowledges a request, and answers later by itself. It may miss what answers that.
 TEST(AgentCoap, EachCopyOfALateAnswerIsAcknowledged) {
     run_registered([](Registered& one) {
