@@ -23,7 +23,8 @@ enum class FsAccess {
 int fs_protected_paths_check(const char* path, FsCaller caller, FsAccess access = FsAccess::kOne);
 
 // A file that the firmware has brought itself: customer modules and the host may read it, but not
-// change it. A service tool may bring it back when it is not whole; without `is_whole` it always is.
+// change it. A service tool may bring it back when it is not whole; without `is_whole` it always
+// is.
 void fs_firmware_file_register(const char* path, bool (*is_whole)(const char* path) = nullptr);
 // Before a change on their behalf. 0, or `fs_error::kRefused` for such a file and every directory
 // above one.
