@@ -10,6 +10,7 @@
 #include "core/securemsm/objects/testing.h"
 #include "core/securemsm/trix/internal.h"
 #include "core/services/msg/testing.h"
+#include "core/services/timer/testing.h"
 #include "core/storage/efs/testing.h"
 #include "platform/hw/clock.h"
 #include "platform/log/log.h"
@@ -173,6 +174,7 @@ TEST(Trix, SecureTimeIsTheFirmwaresAndLogLinesReachDiagnostics) {
         ASSERT_EQ(probe.invoke(probe::kLog, &arg, 0x01), 0);
         std::string messages;
         testing_msg::capture(&messages);
+        testing_timer::start();
         ASSERT_EQ(trix_log_driver_init(), 0);
         testing_kernel::sleep_ms(200);
         testing_msg::capture(nullptr);
