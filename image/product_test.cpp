@@ -110,9 +110,14 @@ class AgentsHost {
         } else if (std::sscanf(line.c_str(), "#LWM2MMON: UPD,\"/%d/%d/%d", &object, &tray, &item) ==
                    3) {
             if (object != kHosts || item < kFirstOrdered) return;
-            const std::string answer = port_.say("#LWM2MR=0," + path(tray, item) + ',');
-            if (std::sscanf(answer.c_str(), "#LWM2MR: %d", &trays[tray].values[item]) != 1) {
-                EXPECT_GE(tray, kTrays) << line << ": " << answer;  // others may be deleted
+            if (tray >= kTrays && read(tray, 0) == 0) {
+                trays[tray] = {};
+                change(tray, 0, kInUse);
+            }
+            if (const auto value = read(tray, item)) {
+                trays[tray].values[item] = *value;
+            } else {
+                EXPECT_GE(tray, kTrays) << line;  // others may be deleted
             }
         }
     }
@@ -129,14 +134,23 @@ class AgentsHost {
     void restart() {}  // it has all in its own flash
     // Nobody tells it which trays a server has deleted.
     void look() {
-        std::erase_if(trays, [this](const auto& one) {
-            return one.first >= kTrays && !port_.does("#LWM2MR=0," + path(one.first, 3) + ',');
-        });
+        std::erase_if(
+            trays, [this](const auto& one) { return one.first >= kTrays && !read(one.first, 0); });
     }
 
     std::map<int, Tray> trays;
 
   private:
+    // The host writes it as the first value of each tray that a server has created. One without it
+    // is new, though its number may be that of a deleted one.
+    static constexpr int kInUse = 1;
+
+    std::optional<int> read(int tray, int item) {
+        const std::string answer = port_.say("#LWM2MR=0," + path(tray, item) + ',');
+        int value;
+        if (std::sscanf(answer.c_str(), "#LWM2MR: %d", &value) != 1) return std::nullopt;
+        return value;
+    }
     static std::string path(int tray) {
         return std::to_string(kHosts) + ',' + std::to_string(tray);
     }
@@ -319,11 +333,11 @@ class Product {
             for (Vendor& vendor : vendors_)
                 vendor.work(!is_busy ? 0 : draw(20) == 0 ? 40 : draw(3));
             if (is_busy && draw(20) == 0) vendors_[0].move_trays();
+            for (std::string line; !(line = port_.news()).empty();) host_.hear(line);
             if (is_busy && draw(2) == 0) {
                 const auto tray = std::next(host_.trays.begin(), draw(host_.trays.size()));
                 host_.change(tray->first, draw(kFirstOrdered), draw(1'000'000));
             }
-            for (std::string line; !(line = port_.news()).empty();) host_.hear(line);
             host_.work();
             testing_kernel::sleep_ms(1000);
         }
