@@ -210,7 +210,7 @@ TEST(Modules, ThatTakeEverythingCostTheOthersNothing) {
                 const Sample greedy(GREEDY_IMAGE);
                 for (int s = 0; s < 60 && lines.empty(); ++s) testing_kernel::sleep_ms(1000);
                 EXPECT_EQ(lines,
-                          std::vector<std::string>{"19 streams, 52 files, 2 folders, 256 timers"});
+                          std::vector<std::string>{"19 streams, 52 files, 10 folders, 256 timers"});
                 const Sample hello(HELLO_IMAGE);
                 testing_kernel::sleep_ms(100);
                 EXPECT_EQ(host.talk("AT#HELLO=1\r"), "\r\n#HELLO: 1,1\r\n\r\nOK\r\n");
