@@ -306,6 +306,12 @@ class Manager {
         static_cast<Manager*>(self)->heard_.emplace_back(data.begin(), data.end());
         return data.size();
     }
+    // What has left in one session is never repeated in the next, where the device would take it
+    // for a new order (RFC 7252, 9.1.1).
+    static void on_event(void* self, int event) {
+        if (event != dtls::kConnectedEvent) return;
+        for (auto& [_, order] : static_cast<Manager*>(self)->orders_) order.datagram.clear();
+    }
     static int on_psk(void* self, dtls::PskQuestion question, dtls::Bytes,
                       std::span<std::uint8_t> out) {
         const Manager& it = *static_cast<Manager*>(self);
@@ -313,7 +319,7 @@ class Manager {
         std::ranges::copy(answer, out.begin());
         return answer.size();
     }
-    static constexpr dtls::Handlers kHandlers = {on_write, on_read, nullptr, on_psk};
+    static constexpr dtls::Handlers kHandlers = {on_write, on_read, on_event, on_psk};
 
     const std::string identity_, key_, path_;
     const std::vector<std::string> values_;
