@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/kernel/module/testing.h"
+#include "core/kernel/timers.h"
 #include "core/systemdrivers/gpioint/requests.h"
 #include "core/systemdrivers/gpioint/testing.h"
 
@@ -142,6 +143,9 @@ TEST(GpioIntRequests, ALevelIsMaskedDuringTheRoutineAndLeavesTimeToOthers) {
         hold(40, true);
         sleep_ms(100);
         EXPECT_GE(guest.calls.size(), 100u);
+        std::uint64_t rest = 0;  // for which the processor may sleep
+        guest.run([&] { rest = kron_timer_next_timeout(); });
+        EXPECT_EQ(rest, 1u);
         EXPECT_EQ(guest.ask(65990, 0, 40), 0) << "in a thread less urgent than the routine's";
         sleep_ms(20);
         guest.calls.clear();

@@ -2,9 +2,11 @@
 
 #include <utility>
 
+#include "core/debugtools/err.h"
 #include "core/kernel/dxi/block.h"
 #include "core/kernel/module/module.h"
 #include "core/kernel/mutexes.h"
+#include "core/kernel/timers.h"
 #include "core/systemdrivers/gpioint/gpioint.h"
 #include "platform/hw/pins.h"
 
@@ -27,7 +29,7 @@ struct Listener {
 
 struct {
     kron_mutex_t mutex;  // held over each request
-    kernel::Timer rest;
+    kron_timer_t rest;   // a sleeping processor wakes up for it
     bool is_rest_timed;
     std::uint32_t last_serial;
     Listener listeners[hw::kPinCount];
@@ -52,6 +54,7 @@ void on_interrupt(std::uint32_t pin) {
 }
 
 void end_rests(std::uint32_t) {
+    const kernel::InterruptLock masked;
     g.is_rest_timed = false;
     for (std::uint32_t pin = 0; pin < hw::kPinCount; ++pin) {
         if (std::exchange(g.listeners[pin].rests, false)) gpioint_mask_level(pin, false);
@@ -62,8 +65,7 @@ void rest(Listener& listener) {
     listener.in_a_row = 0;
     listener.rests = true;
     if (std::exchange(g.is_rest_timed, true)) return;
-    kernel::timer_change(&g.rest, 1, 0);
-    kernel::timer_activate(&g.rest);
+    kron_timer_restart(g.rest, kernel::kCountsPerTick);
 }
 
 bool is_wanted(CallWords words) { return g.listeners[words[kPin]].serial == words[kSerial]; }
@@ -166,7 +168,11 @@ std::int32_t serve(const dxi::Request& request) {
 
 void gpioint_start_requests() {
     kron_pimutex_init(&g.mutex);
-    kernel::timer_create(&g.rest, "gpioint rest", end_rests, 0, 1, 0, false, sizeof g.rest);
+    kron_timer_attr_t attr{};
+    kron_timer_attr_set_type(&attr, kTimerNoReload | kTimerStopped);
+    kron_timer_attr_set_callback(&attr, end_rests, 0);
+    if (const int error = kron_timer_create(&g.rest, &attr))
+        ERR_FATAL("gpioint", __LINE__, error, 0, 0);
 }
 
 const kron_dxi_handler dxi_gpioint_request = dxi::handler<serve>;
