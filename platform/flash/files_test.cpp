@@ -257,7 +257,7 @@ TEST(Files, CapacityEnds) {
     EXPECT_EQ(put("b", "x"), 0);
 }
 
-TEST(Files, AModuleThatGoesOnTryingHasThemCountedOnceASecond) {
+TEST(Files, AModuleThatGoesOnTryingOrAskingHasThemCountedOnceASecond) {
     const Folder folder;
     flash::file_capacity(flash::kFileReserve + flash::kFileBlock);
     flash::keep_file_reserve([] { return 1u; });
@@ -265,7 +265,9 @@ TEST(Files, AModuleThatGoesOnTryingHasThemCountedOnceASecond) {
     EXPECT_EQ(put("b", "x"), 1028);
     std::filesystem::remove(folder.path() + "/files/a");
     EXPECT_EQ(put("b", "x"), 1028);
+    EXPECT_EQ(flash::usage().free_blocks, 0u);
     hw::busy_wait(hw::kCountsPerSecond);
+    EXPECT_EQ(flash::usage().free_blocks, 1u);
     EXPECT_EQ(put("b", "x"), 0);
 }
 

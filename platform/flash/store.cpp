@@ -106,7 +106,7 @@ Store::Store(const std::string& name) : name_(name) {
         works_ = settle() && flush(folder_.get()) && ::fsync(above.get()) == 0;
         if (!works_) log_line("files: %s: %s", name.c_str(), std::strerror(errno));
     }
-    usage();
+    count();
 }
 
 void Store::settle_if_changed() {
@@ -212,16 +212,11 @@ void Store::undo(const Steps& steps) {
 Number Store::commit(const Steps& steps, std::int64_t growth) {
     if (!works_) return fs_error::kHostFault;
     if (growth > 0 && disk_fills_up()) {
-        usage();
+        count();
         capacity = used_blocks_ * kFileBlock;
     }
     const auto fits = [&] { return growth <= 0 || growth <= free_for_caller(used_blocks_); };
-    // Files may have been removed by hand. With thousands of them a count takes long, and a
-    // customer module may go on trying.
-    if (!fits() && (limited_module() == 0 || hw::clock_now() >= next_count_)) {
-        usage();
-        next_count_ = hw::clock_now() + hw::kCountsPerSecond;
-    }
+    if (!fits()) count_if_due();
     if (!fits() || !reserve(steps)) return fs_error::kNoSpace;
 
     const bool is_move = steps.front().kind == Step::kMove;
@@ -239,16 +234,28 @@ Number Store::commit(const Steps& steps, std::int64_t growth) {
     return is_move && !settle() ? host_error() : fs_error::kNone;
 }
 
-Usage Store::usage() {
-    std::uint32_t files = 0;
-    used_blocks_ = 0;
+void Store::count() {
+    files_ = used_blocks_ = 0;
     walk(tree(), Path(), [&](const Path&, const struct stat& status) {
-        ++files;
+        ++files_;
         if (S_ISREG(status.st_mode)) used_blocks_ += file_blocks(status.st_size);
     });
+}
+
+// Files may have been removed by hand. With thousands of them a count takes long, and a customer
+// module may go on trying, or asking.
+void Store::count_if_due() {
+    const std::uint64_t now = hw::clock_now();
+    if (limited_module() != 0 && now < next_count_) return;
+    next_count_ = now + hw::kCountsPerSecond;
+    count();
+}
+
+Usage Store::usage() {
+    count_if_due();
     const std::uint32_t all = capacity / kFileBlock;
     const std::uint32_t free = std::max<std::int64_t>(free_for_caller(used_blocks_), 0);
-    return {.blocks = all, .free_blocks = free, .files = files + free, .free_files = free};
+    return {.blocks = all, .free_blocks = free, .files = files_ + free, .free_files = free};
 }
 
 }  // namespace flash
