@@ -19,6 +19,7 @@ constexpr int kMostRequests = 64;
 constexpr int kMostItems = 256;  // of one answer; more would not fit into its datagram
 
 Request* requests;  // the newest first
+std::uint32_t last_turn;
 
 struct Draft {
     std::optional<std::uint16_t> id;  // of its request
@@ -68,20 +69,22 @@ bool names_instance(const Request& request) {
     return (request.info.obj_mask & LWM2M_URI_INSTANCE) != 0;
 }
 bool has_made(const Request& create) {
-    return lwm2m_instance_exists(create.info.object_id, create.made);
+    return lwm2m_instance_exists(create.info.object_id, create.made.instance_id);
 }
 
 // The host does not say which instance answers which create. So the one that it answers first gets
-// the oldest that no answer has named.
+// the first that was made behind it and that no answer has named, or else an earlier one.
 void name_instance(Request& create) {
-    Request* oldest = nullptr;
+    Request* first = nullptr;
+    const auto distance = [&](const Request& it) { return it.made.turn - create.turn; };
     for (Request& request : each(requests)) {
-        if (is_create(request, create.info.object_id) && has_made(request)) oldest = &request;
+        if (!is_create(request, create.info.object_id) || !has_made(request)) continue;
+        if (first == nullptr || distance(request) < distance(*first)) first = &request;
     }
-    if (oldest == nullptr || names_instance(create)) return;
+    if (first == nullptr || names_instance(create)) return;
+    std::swap(first->made, create.made);
     create.info.obj_mask |= LWM2M_URI_INSTANCE;
-    std::swap(oldest->made, create.made);
-    create.info.instance_id = std::exchange(create.made, kNoId);
+    create.info.instance_id = std::exchange(create.made.instance_id, kNoId);
 }
 
 // Requests that the host leaves unanswered must not fill the heap. Observations are never
@@ -350,7 +353,8 @@ Request* keep_request(const lwm2m_info& message) {
     if (request == nullptr) return nullptr;
     // Higher than those before. Servers take one that is 2^23 or more higher for an old one.
     const std::uint32_t first = goes_on ? lwm2m_gettime() % (1 << 23) : 1;
-    *request = {requests, id, message, path_of_message(message), first, false, kNoId};
+    *request = {requests, id,    message,     path_of_message(message),
+                first,    false, ++last_turn, {0, kNoId}};
     request->info.payload = nullptr;
     request->info.attributes = nullptr;
     return requests = request;
@@ -385,7 +389,7 @@ void note_created(std::uint16_t object_id, std::uint16_t instance_id) {
             return;
         }
     }
-    if (oldest != nullptr) oldest->made = instance_id;
+    if (oldest != nullptr) oldest->made = {++last_turn, instance_id};
 }
 
 bool awaits_creation(std::uint16_t object_id) {

@@ -58,7 +58,11 @@ struct Request {
     lwm2m_uri path;
     std::uint32_t notifications;
     bool is_due;         // an observation that the host is to be told of once more
-    std::uint16_t made;  // an instance that the host has made while this create waited; or `kNoId`
+    std::uint32_t turn;  // in which it came, among requests and instances
+    struct {
+        std::uint32_t turn;
+        std::uint16_t instance_id;
+    } made;  // by the host, while this create waited; or `kNoId`
 };
 lwm2m_uri path_of_message(const lwm2m_info& message);
 Request* keep_request(const lwm2m_info& message);  // null without memory

@@ -307,6 +307,10 @@ TEST(HostCommands, EachCreateIsAnsweredWithTheInstanceThatWasMadeForIt) {
         host.does({"CREATEOBJ=3303,3"});
         EXPECT_EQ(answer(third), "2.01 /3303/2");
         EXPECT_EQ(answer(fourth), "2.01 /3303/3");
+        host.does({"CREATEOBJ=3303,4"});  // that nobody has asked for
+        const std::string fifth = wants("e");
+        host.does({"CREATEOBJ=3303,5"});
+        EXPECT_EQ(answer(fifth), "2.01 /3303/5");
     });
 }
 
