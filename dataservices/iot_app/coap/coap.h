@@ -46,8 +46,8 @@ bool coap_may_have_moved(coap_session_id session, std::uint32_t quiet_s);
 int dxi_Coap_Reconnect(coap_session_id session, const char* local_address,
                        std::uint32_t resumption_timeout_s);
 
-// Each confirmable request comes once: the library repeats its answer. One that was not carried out
-// is to be forgotten, so that it comes again.
+// Each request comes once: the library repeats the answer to a confirmable one. One that was not
+// carried out is to be forgotten, so that it comes again.
 void coap_forget_request(coap_session_id session, std::uint16_t message_id);
 
 // Whether that recent message of ours was the response to a request, and no notification. Peers

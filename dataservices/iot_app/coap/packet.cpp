@@ -92,11 +92,10 @@ Callbacks with_transaction(Session& session, Transaction& transaction, Received&
     return due;
 }
 
-// What was carried out must not be carried out again when the peer repeats it. Nor may a read reach
-// its application again, which may be giving its values one by one. A response that a transaction
-// has taken is acknowledged again.
+// What was carried out must not be carried out again when the peer repeats it, or the network
+// doubles it. Nor may a read reach its application again, which may be giving its values one by
+// one. A response that a transaction has taken is acknowledged again.
 bool is_repeated(Session& session, const coap_message& message, const coap_kit::Mark& mark) {
-    if (message.type != kConfirmable) return false;
     const std::uint32_t now = lwm2m_gettime();
     if (const auto answer = session.answers.find(mark, now)) {
         IOTAPP_LOG(HIGH, "COAP: Request %u is repeated\n", message.id);

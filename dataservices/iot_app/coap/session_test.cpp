@@ -235,6 +235,11 @@ TEST(Session, ARepeatedRequestIsAnsweredAgainAndNotCarriedOut) {
             EXPECT_EQ(client.next_message().code, kPut);
             coap_forget_request(client, 0x1202);
         }
+
+        for (int turn = 0; turn < 2; ++turn) peer.send("\x51\x02\x12\x03t");
+        EXPECT_EQ(client.next_message().code, kPost);
+        EXPECT_TRUE(client.messages.empty())
+            << "the network has doubled one that asks for no answer";
     });
 }
 

@@ -267,5 +267,5 @@ bool lwm2m_client::serve_packet(lwm2m_context* context, coap_session_id session,
     const bool is_answered = complete(message, *response, result);
     note_message();
     if (is_answered) send(session, *response);
-    return is_answered;
+    return result != kNoAnswer;
 }

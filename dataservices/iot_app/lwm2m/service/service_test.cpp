@@ -578,6 +578,18 @@ TEST(Applications, ReachAServerSoonAfterALongSilence) {
     });
 }
 
+TEST(Applications, HearOnceOfAnOrderThatTheNetworkHasDoubled) {
+    run_served([](Manager& server) {
+        Application one;
+        EXPECT_EQ(one.create(3303, 0), 0);
+        while (!server.next(5).empty()) continue;
+        one.news();
+        server.ask("post /3303/0/1", [](coap_message& it) { it.type = coap::kNonConfirmable; });
+        server.repeat();
+        EXPECT_EQ(one.news(), "m" + std::to_string(LWM2M_MSG_EXECUTE));
+    });
+}
+
 TEST(Applications, HearOfTheirOwnInstancesOnly) {
     run_served([](Manager& server) {
         Application one, other;
