@@ -276,7 +276,9 @@ void remove_observed_for_server(lwm2m_context* context, lwm2m_server* server) {
     remove_watchers(context,
                     [=](const auto&, const lwm2m_watcher& one) { return one.server == server; });
     persist_observations(context);
-    call(hooks.on_server_gone, server->id);
+    // A bootstrap server may have had the id of one that stays.
+    const lwm2m_server* const left = find_server(server->id);
+    if (left == nullptr || left == server) call(hooks.on_server_gone, server->id);
     raise(LOCATION_PMIN_UPDATED);
 }
 

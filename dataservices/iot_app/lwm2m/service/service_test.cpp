@@ -3,6 +3,7 @@
 
 #include "core/services/timetick/units.h"
 #include "dataservices/iot_app/coap/testing/testing.h"
+#include "dataservices/iot_app/lwm2m/engine/observe.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/engine/steps.h"
@@ -319,6 +320,21 @@ TEST(Applications, AreObservedInHundredsOfValues) {
         while (!server.next(10).empty()) continue;
         const auto hears_all = [&] { return std::ranges::count(successor.heard, 'm') == kMost; };
         EXPECT_TRUE(within(60, hears_all));
+
+        successor.news();
+        const auto goes = [](lwm2m_server* record) {
+            const EngineLock lock;
+            remove_observed_for_server(context(), record);
+        };
+        lwm2m_server bootstrap{};
+        bootstrap.id = 101;
+        goes(&bootstrap);
+        EXPECT_FALSE(successor.hears(5, "m")) << "the other one with that id stays";
+        const double begin_s = now_s();
+        goes(find_server(101));
+        EXPECT_LT(now_s(), begin_s + 1) << "a bootstrap server waits for its answer";
+        EXPECT_TRUE(within(60, hears_all));
+        EXPECT_TRUE(successor.heard.ends_with("m9"));
     });
 }
 

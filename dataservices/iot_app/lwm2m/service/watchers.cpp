@@ -30,6 +30,7 @@ struct Watcher {
     lwm2m_handle application;  // that knows of it
     bool is_due;               // to be told
     bool is_put_off;           // as the application had no room
+    bool has_ended;            // with its server; the application has yet to hear of that
     // The CoAP message ids of the last ones: more may have left when the first one's reset comes.
     std::uint16_t notifications[4];
     lwm2m_info request;  // without a payload
@@ -97,7 +98,7 @@ bool is_idle(const Watcher& watcher) {
                       : is_listed(application.objects, request.object_id, request.instance_id);
     }
     return !has_instance || find_server(server_of(id_of(request))) == nullptr ||
-           is_replaced(watcher);
+           watcher.has_ended || is_replaced(watcher);
 }
 
 // It has answered the update that lists the instance. An application that notified a silent server
@@ -110,7 +111,7 @@ bool is_up_to_date(const lwm2m_server& server) {
 Watcher* add(Watcher*& place, lwm2m_handle application, const lwm2m_info& request) {
     auto* const made = static_cast<Watcher*>(lwm2m_malloc(sizeof(Watcher)));
     if (made == nullptr) return nullptr;
-    *made = {place, application, false, false, {}, request};
+    *made = {place, application, false, false, false, {}, request};
     made->request.payload = nullptr;
     made->request.payload_length = 0;
     return place = made;
@@ -181,6 +182,15 @@ bool end(const Watcher& watcher) {
     return true;
 }
 
+void tell_ends() {
+    int left = kMostAtOnce;
+    for (Watcher* it = watchers; it != nullptr;) {
+        const bool is_told = it->has_ended && end(*it);
+        if (is_told && --left == 0) return raise(LWM2M_STEP_IND);  // for the others
+        it = is_told ? watchers : it->next;
+    }
+}
+
 }  // namespace
 
 bool lwm2m_service::make_room(lwm2m_handle application, const lwm2m_info& request) {
@@ -249,17 +259,20 @@ void lwm2m_service::end_watcher(lwm2m_info& reset) {
     if (is_known) note_change();
 }
 
+// Here a bootstrap server waits for its answer, and each callback takes a while: the applications
+// hear of it in the client's steps.
 void lwm2m_service::end_watchers_of(std::uint16_t server) {
     load();
     const auto is_its = [=](const Watcher& it) { return server_of(id_of(it.request)) == server; };
     // Whoever has yet to hear of one need not hear of its end.
-    bool has_any = drop([=](const Watcher& it) { return it.is_due && is_its(it); });
-    for (Watcher* it = watchers; it != nullptr;) {
-        const bool has_ended = is_its(*it) && end(*it);
-        it = has_ended ? watchers : it->next;
-        has_any |= has_ended;
+    bool has_any =
+        drop([=](const Watcher& it) { return (it.is_due || it.is_put_off) && is_its(it); });
+    for (Watcher& it : each(watchers)) {
+        if (is_its(it)) it.has_ended = has_any = true;
     }
-    if (has_any) note_change();
+    if (!has_any) return;
+    note_change();
+    raise(LWM2M_STEP_IND);
 }
 
 void lwm2m_service::tell_watchers(lwm2m_handle handle, std::uint16_t object_id,
@@ -272,8 +285,8 @@ void lwm2m_service::tell_watchers(lwm2m_handle handle, std::uint16_t object_id,
                                 ? request.instance_id == instance_id
                                 : it.application != handle;
         lwm2m_server* const server = find_server(server_of(id_of(request)));
-        if (request.object_id != object_id || !is_new || is_replaced(it) || server == nullptr ||
-            !may_know_client(*server)) {
+        if (request.object_id != object_id || !is_new || it.has_ended || is_replaced(it) ||
+            server == nullptr || !may_know_client(*server)) {
             continue;
         }
         it.application = handle;
@@ -309,6 +322,7 @@ void lwm2m_service::tell_due_watchers() {
 }
 
 void lwm2m_service::tell_again() {
+    tell_ends();
     bool has_any = false;
     for (Watcher& it : each(watchers)) {
         it.is_due |= it.is_put_off;
@@ -324,7 +338,7 @@ void lwm2m_service::save_watchers() {
     const heap::Ptr<std::uint8_t> bytes(static_cast<std::uint8_t*>(lwm2m_malloc(size)));
     ByteWriter out(bytes.get(), bytes != nullptr ? size : 0);
     for (const Watcher& watcher : each(watchers)) {
-        if (!is_replaced(watcher)) write_record(out, watcher.request);
+        if (!watcher.has_ended && !is_replaced(watcher)) write_record(out, watcher.request);
     }
     out.u8(0);  // so that its size is never `kCutWatchersSize`
     if (out.ok() && replace_observers(kApplicationWatchersFile, out.written())) return;
