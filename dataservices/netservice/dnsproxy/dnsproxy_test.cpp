@@ -209,6 +209,13 @@ TEST(DnsProxy, WaitsForASilentServerOnlyOnce) {
         EXPECT_EQ(ends.address_of("\4web3"), bytes_of(kFound)) << "the second server, at once";
         sleep_ms(1500);
         EXPECT_EQ(ends.host.take().size(), 1u) << "what was asked before goes on in turn";
+
+        ends.first_is_silent = false;
+        EXPECT_EQ(ends.address_of("\4web4"), bytes_of(kFound));
+        EXPECT_EQ(ends.last_server, address_on(1, 4));
+        sleep_ms(600'000);
+        EXPECT_EQ(ends.address_of("\4web5"), bytes_of(kFound));
+        EXPECT_EQ(ends.last_server, address_on(1, 3)) << "it may know more";
     });
 }
 

@@ -24,6 +24,7 @@ constexpr std::uint32_t kPollTicks = net::ticks_of_ms(200);
 constexpr std::uint64_t kPatienceTicks = net::ticks_of_ms(6000);
 // For the other servers when one refuses. Many hosts ask again after five seconds.
 constexpr std::uint64_t kHopeTicks = net::ticks_of_ms(4000);
+constexpr std::uint64_t kStandInTicks = net::ticks_of_ms(600'000);
 constexpr unsigned kMostAsked = 48;  // the DNS client has places for 64 questions on a row
 
 struct Question {
@@ -48,9 +49,14 @@ struct Place {
 };
 
 struct Source {
+    // The one that has answered last, as others may be silent. But only the network's first may
+    // know its own names, and may just have missed a question: after a while it gets the next one.
+    std::size_t first_server() const { return net::long_ticks() < end_of_stand_in ? stand_in : 0; }
+
     unsigned row;
     dns::Servers servers;
-    std::size_t first_server = 0;  // the one that has answered last: others may be silent
+    std::size_t stand_in = 0;
+    std::uint64_t end_of_stand_in = 0;
 };
 
 struct {
@@ -204,8 +210,10 @@ void ask_first_from_now_on(const sock::Address& server, sock::Family family) {
     std::optional<Source>& source = source_of(family);
     if (!source) return;
     const auto all = source->servers.all();
-    const auto found = std::ranges::find(all, server);
-    if (found != all.end()) source->first_server = found - all.begin();
+    const std::size_t place = std::ranges::find(all, server) - all.begin();
+    if (place == all.size() || place == source->first_server()) return;
+    source->stand_in = place;
+    source->end_of_stand_in = net::long_ticks() + kStandInTicks;
 }
 
 void answer_from(const dns_record& record, const Question& question) {
@@ -229,7 +237,7 @@ bool serve(Place& place, bool may_ask) {
     if (place.queries == 0) {
         const auto known = find_known(question);
         if (known) return answer(question, known->any() ? nullptr : &*known), true;
-        place.first_server = source->first_server;
+        place.first_server = source->first_server();
     }
 
     const dns::Servers servers = in_turn_from(place.first_server, source->servers);
