@@ -133,6 +133,11 @@ std::uint32_t module_of(std::uint32_t callable) {
     return callables[offset / kCallSize].module;
 }
 
+bool is_behind(std::uint32_t id) {
+    const Module* module = find_module(id);
+    return module != nullptr && module->calls.size() >= kMostWaiting / 2;
+}
+
 bool call(std::uint32_t id, std::uint32_t function, const std::uint32_t (&words)[8],
           std::uint32_t* result, bool (*is_wanted)(const std::uint32_t (&words)[5]),
           const std::function<bool()>& gives_up) {

@@ -222,6 +222,7 @@ struct Connection {
     // session has subscribed, and that may have been done at another address of the broker's, or by
     // the client's predecessor. Ends when the client unsubscribes, or begins a session of its own.
     bool takes_unmatched = true;
+    bool has_unread = false;  // a part of what has come is left for the next round
     unsigned unanswered_pings = 0;
     std::uint64_t written = 0;     // bytes
     std::uint64_t last_write = 0;  // or the beginning of a wait for the broker
@@ -303,7 +304,8 @@ bool note_suback(Connection& conn, const mqttpacket::Suback& suback);  // false:
 
 void mqtt_conn_establish(mqtt::Connection& conn);
 mqtt::Code mqtt_process_rxmsg_connack(mqtt::Connection& conn, mqttpacket::In packet);
-void mqtt_process_conn_rx(mqtt::Connection& conn);
+// False: it leaves the rest for the next round, though the broker may have answered all in it.
+bool mqtt_process_conn_rx(mqtt::Connection& conn);
 void mqtt_process_conn_tx(mqtt::Connection& conn);
 void mqtt_deliver_publish(mqtt::Connection& conn, const mqttpacket::Publish& message,
                           std::string_view packet);

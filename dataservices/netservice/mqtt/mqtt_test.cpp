@@ -1106,6 +1106,30 @@ TEST(MqttRequests, AMessageThatIsLongerThanAModulesBuffersLeavesALine) {
     });
 }
 
+// The backlog of a night, from a module that notes in its flash what has arrived.
+TEST(MqttRequests, AModuleHearsOfAllThatABrokerAnswersAtOnce) {
+    run_beside_modules([] {
+        constexpr unsigned kMessages = 1000;
+        const Socket listener = testing_inet::listening(1883);
+        Guest guest;
+        const GuestClient own(guest, listener, "id");
+        ASSERT_EQ(guest.ask(66297, own.client, guest.memory->routine), 0);
+        guest.on_call = [] { sleep_ms(10); };
+        const auto *const topic = guest.put("t"), *const text = guest.put("x");
+        guest.run([&] {
+            for (unsigned i = 0; i < kMessages; ++i)
+                EXPECT_EQ(guest.request(66291, own.client, topic, text, 1, 1, 0), 0);
+        });
+        std::string sent, answers;
+        while (sent.size() < 8 * kMessages) sent += own.broker->receive();
+        for (unsigned i = 0; i < kMessages; ++i) answers += "\x40\2" + sent.substr(8 * i + 5, 2);
+        own.broker->send(answers + "\x30\3\0\1t"s);
+        sleep_ms(30'000);
+        EXPECT_EQ(guest.calls.size(), kMessages + 1) << "with a message behind them";
+        EXPECT_EQ(own.broker->receive(sock::kDoNotWait), "error 6") << "and repeats none";
+    });
+}
+
 TEST(MqttRequests, AModuleThatKeepsACallbackHoldsUpNobodyElse) {
     run_beside_modules([] {
         const Socket listener = testing_inet::listening(1883);

@@ -1,6 +1,7 @@
 // What comes in. The functions that take a packet answer false when it ends the connection.
 #include <algorithm>
 
+#include "core/kernel/module/module.h"
 #include "core/memory/reserve.h"
 #include "dataservices/netservice/mqtt/engine.h"
 
@@ -220,16 +221,22 @@ Arrival mqtt::read_packet(Connection& conn, Buffer& packet) {
     return got;
 }
 
-void mqtt_process_conn_rx(Connection& conn) {
+bool mqtt_process_conn_rx(Connection& conn) {
     const std::uint64_t end = net::long_ticks() + kLongestTurn;
     for (unsigned i = 0; i < kMostPacketsInARound && net::long_ticks() < end; ++i) {
-        if (!conn.is_alive() || conn.is_with_caller || conn.queue.is_stuffed()) return;
+        if (!conn.is_alive() || conn.is_with_caller || conn.queue.is_stuffed()) return true;
+        // Its callbacks would be lost: after an outage, a broker acknowledges thousands at once.
+        if (modules::is_behind(conn.config.owner)) return false;
         Buffer packet;
         const Arrival got = read_packet(conn, packet);
-        if (got == Arrival::kNotYet) return;
+        if (got == Arrival::kNotYet) return true;
         if (got == Arrival::kPart) continue;
         const auto take = got == Arrival::kTooLarge ? drop_publish : dispatch;
-        if (got == Arrival::kFailed || !take(conn, packet)) return set_dying(conn);
+        if (got == Arrival::kFailed || !take(conn, packet)) {
+            set_dying(conn);
+            return true;
+        }
         if (conn.is_unheard) conn.unheard = std::move(packet);
     }
+    return false;
 }

@@ -58,7 +58,7 @@ void serve(Connection& conn, const Sets& ready) {
         mqtt_conn_establish(conn);
     } else {
         announce(conn, conn.subscriptions);
-        if (is_in(ready.read)) mqtt_process_conn_rx(conn);
+        conn.has_unread = is_in(ready.read) && !mqtt_process_conn_rx(conn);
         // Also when the socket is full: that is when the keep-alive has to notice a dead broker.
         if (!conn.is_with_caller) mqtt_process_conn_tx(conn);
         if (is_in(ready.exceptions) && !is_in(ready.read)) mqtt_process_conn_err(conn);

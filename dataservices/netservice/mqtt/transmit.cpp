@@ -100,6 +100,7 @@ void renew_if_due(Transmission& record, std::uint64_t now) {
 void mqtt_ping_server(Connection& conn) {
     const std::uint64_t period = std::uint64_t{conn.config.keep_alive_s} * net::kTicksPerSecond;
     if (period == 0 || net::long_ticks() - conn.last_write < period) return;
+    if (conn.has_unread) conn.unanswered_pings = std::min(conn.unanswered_pings, 1u);
     if (conn.unanswered_pings == kMostUnansweredPings) {
         MQTT_LOG(kMsgError,
                  "%s: reached PINGRESP failure threshold; conn %p MQTT_CONNECTED -> DYING\n",
@@ -229,8 +230,9 @@ void mqtt_process_conn_tx(Connection& conn) {
         const std::uint64_t now = net::long_ticks();
         const std::uint32_t waiting = conn.stream.waiting();
         for (Transmission* one = conn.queue.first(); one != nullptr; one = one->next) {
-            // On a slow link it is long on its way out of the socket.
-            if (conn.written - one->end < waiting) one->sent_at = now;
+            // On a slow link it is long on its way out of the socket. What has not been read may
+            // acknowledge it.
+            if (conn.has_unread || conn.written - one->end < waiting) one->sent_at = now;
             renew_if_due(*one, now);
         }
     }
