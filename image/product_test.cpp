@@ -330,9 +330,10 @@ class Product {
     void work(int seconds, bool is_busy) {
         port_.does(Host::kSell + std::to_string(is_busy));
         for (; seconds > 0; --seconds) {
-            for (Vendor& vendor : vendors_)
+            for (Vendor& vendor : vendors_) {
                 vendor.work(!is_busy ? 0 : draw(20) == 0 ? 40 : draw(3));
-            if (is_busy && draw(20) == 0) vendors_[0].move_trays();
+                if (is_busy && draw(20) == 0) vendor.move_trays();
+            }
             for (std::string line; !(line = port_.news()).empty();) host_.hear(line);
             if (is_busy && draw(2) == 0) {
                 const auto tray = std::next(host_.trays.begin(), draw(host_.trays.size()));

@@ -1,7 +1,7 @@
 // The customer module of a vending machine. It has trays in both LwM2M clients, and keeps them in
 // /mod/agent.trays and /mod/client.trays. After AT#SELL=CLIENT,1 it changes a value now and
 // then, until AT#SELL=CLIENT,0. CLIENT is 0 for the agent and 1 for the platform's client; the
-// answer is ERROR until all trays are there.
+// answer is ERROR until all trays are there. Servers may create more, and delete those.
 #include <cstring>
 
 #include "dataservices/iot_app/lwm2m/service/dxi_lwm2m.h"
@@ -37,16 +37,20 @@ class Book {
     // Whether there has been one.
     bool open(const char* path) {
         file_ = m2mb_fs_open(path, M2MB_O_CREAT | M2MB_O_RDWR, 0660);
-        const bool is_old = m2mb_fs_read(file_, trays, sizeof trays) == sizeof trays;
-        if (!is_old) m2mb_fs_write(file_, trays, sizeof trays);
-        return is_old;
+        if (m2mb_fs_read(file_, trays, sizeof trays) == sizeof trays) return true;
+        for (int tray = 0; tray < kMostTrays; ++tray) keep(tray, tray < kTrays ? Tray{} : kNoTray);
+        return false;
     }
     void keep(int tray) const {
         m2mb_fs_lseek(file_, tray * sizeof(Tray), M2MB_SEEK_SET);
         m2mb_fs_write(file_, &trays[tray], sizeof(Tray));
     }
+    void keep(int tray, const Tray& content) {
+        trays[tray] = content;
+        keep(tray);
+    }
 
-    Tray trays[kTrays];
+    Tray trays[kMostTrays];
 
   private:
     int file_ = -1;
@@ -83,36 +87,72 @@ void on_event(m2mb_lwm2m_handle*, std::uint32_t event, std::uint16_t, const void
     }
 }
 
-// Until the agent has done it.
+// The agent's result.
 template <typename Request>
-void insist(Request request) {
+std::uint8_t ask(Request request) {
     for (;; m2mb_os_taskSleep(kTicksPerSecond)) {
         while (m2mb_os_sem_get(responses, M2MB_OS_NO_WAIT) == M2MB_OS_SUCCESS) continue;
         if (request() == m2mb::kDone &&
-            m2mb_os_sem_get(responses, 60 * kTicksPerSecond) == M2MB_OS_SUCCESS && response == 0)
-            return;
+            m2mb_os_sem_get(responses, 60 * kTicksPerSecond) == M2MB_OS_SUCCESS)
+            return response;
     }
+}
+template <typename Request>
+void insist(Request request) {
+    while (ask(request) != M2MB_LWM2M_DONE) m2mb_os_taskSleep(kTicksPerSecond);
 }
 
 m2mb_lwm2m_uri path_of(int tray, int item) {
     return {M2MB_LWM2M_RESOURCE, kModulesByAgent, std::uint16_t(tray), std::uint16_t(item), 0};
 }
 
-void fetch(int tray, int item) {
+// Whether the tray is there, as those of the module always are.
+bool fetch(int tray, int item) {
     static std::int64_t value;
     const m2mb_lwm2m_uri path = path_of(tray, item);
-    insist([&] { return m2mb_lwm2m_read(handle, &path, &value, sizeof value); });
+    const auto read = [&] { return m2mb_lwm2m_read(handle, &path, &value, sizeof value); };
+    if (tray < kTrays) {
+        insist(read);
+    } else if (ask(read) != M2MB_LWM2M_DONE) {
+        book.keep(tray, kNoTray);
+        return false;
+    }
+    book.trays[tray].values[item] = value;
+    book.keep(tray);
+    return true;
+}
+void change(int tray, int item, std::int32_t value) {
+    const m2mb_lwm2m_uri path = path_of(tray, item);
+    const auto set = [&] { return m2mb_lwm2m_set(handle, &path, &value, sizeof value); };
+    while (ask(set) != M2MB_LWM2M_DONE) {
+        if (!fetch(tray, item)) return;
+    }
     book.trays[tray].values[item] = value;
     book.keep(tray);
 }
+// Nobody tells which trays a server has created or deleted. Those that the module knows have a
+// first value, so one without it is new, though its number may be that of a deleted one.
+bool look_for(int tray) {
+    if (tray < kTrays) return true;
+    if (!fetch(tray, 0)) return false;
+    if (book.trays[tray].values[0] != 0) return true;
+    book.keep(tray, {});
+    change(tray, 0, 1);
+    return book.trays[tray].is_there();
+}
 
 void sell() {
-    const int tray = draw(kTrays), item = draw(kFirstOrdered);
-    const std::int32_t value = draw(2) == 0 ? draw(100) : draw(1'000'000'000);
-    const m2mb_lwm2m_uri path = path_of(tray, item);
-    insist([&] { return m2mb_lwm2m_set(handle, &path, &value, sizeof value); });
-    book.trays[tray].values[item] = value;
-    book.keep(tray);
+    const int tray = draw(kMostTrays), item = draw(kFirstOrdered);
+    if (book.trays[tray].is_there())
+        change(tray, item, 1 + (draw(2) == 0 ? draw(100) : draw(1'000'000'000)));
+}
+void obey(int tray, int item) {
+    if (item < kItems) {
+        if (look_for(tray)) fetch(tray, item);
+    } else if (book.trays[tray].is_there()) {
+        ++book.trays[tray].dispensed;
+        book.keep(tray);
+    }
 }
 
 void serve(void*) {
@@ -123,22 +163,24 @@ void serve(void*) {
         m2mb_os_taskSleep(kTicksPerSecond);
     }
     insist([&] { return m2mb_lwm2m_mon(handle, &object, &kWatch); });
-    for (int tray = 0; tray < kTrays; ++tray) {
+    for (int tray = 0; !is_old && tray < kTrays; ++tray) {
         const std::uint16_t own = 0;
         const m2mb_lwm2m_uri path = path_of(tray, 0);
-        if (!is_old) insist([&] { return m2mb_lwm2m_newinst(handle, &path, &own); });
-        for (int item = kFirstOrdered; is_old && item < kItems; ++item) fetch(tray, item);
+        insist([&] { return m2mb_lwm2m_newinst(handle, &path, &own); });
+    }
+    for (int tray = 0; is_old && tray < kMostTrays; ++tray) {
+        for (int item = kFirstOrdered; item < kItems; ++item) obey(tray, item);
     }
     has_begun[0] = true;
+    int looked_for = kTrays;
     for (std::uint32_t order;;) {
-        if (m2mb_os_q_rx(orders, &order, 3 * kTicksPerSecond) != M2MB_OS_SUCCESS) {
-            if (is_selling[0]) sell();
-        } else if (const int tray = order >> 16, item = order & 0xFFFF; item < kItems) {
-            fetch(tray, item);
-        } else {
-            ++book.trays[tray].dispensed;
-            book.keep(tray);
+        if (m2mb_os_q_rx(orders, &order, 3 * kTicksPerSecond) == M2MB_OS_SUCCESS) {
+            obey(order >> 16, order & 0xFFFF);
+            continue;
         }
+        if (is_selling[0]) sell();
+        if (++looked_for == kMostTrays) looked_for = kTrays;
+        if (book.trays[looked_for].is_there()) look_for(looked_for);
     }
 }
 
@@ -177,7 +219,9 @@ bool answer(const lwm2m_info& request, std::uint8_t code, std::uint32_t number =
     const lwm2m_obj_info path{request.obj_mask, request.object_id, request.instance_id,
                               request.resource_id, 0};
     lwm2m_app_data data{};
-    data.msg_type = number != 0 ? LWM2M_APP_NOTIFICATION : LWM2M_APP_RESPONSE;
+    data.msg_type = number != 0              ? LWM2M_APP_NOTIFICATION
+                    : code == coap::kCreated ? LWM2M_APP_CREATED
+                                             : LWM2M_APP_RESPONSE;
     data.obj_mask = request.obj_mask;
     data.object_id = request.object_id;
     data.instance_id = request.instance_id;
@@ -226,6 +270,13 @@ void take(const lwm2m_info& request) {
     }
 }
 
+void create(int tray) {
+    lwm2m_instance_info instance{nullptr, std::uint16_t(tray), 0, nullptr};
+    const lwm2m_data object{nullptr, kModulesByClient, 1, &instance};
+    const int result = dxi_Net_LWM2M_Create_Object_Instance_new(handle, &object);
+    if (result != 0) TRACE(ERROR, "tray %d: %d", tray, result);
+}
+
 void begin() {
     observer_count = 0;
     const auto keep = [](lwm2m_handle, lwm2m_info* message, void*) -> int {
@@ -235,11 +286,8 @@ void begin() {
         m2mb_os_taskSleep(kTicksPerSecond);
     }
     pool.offer(handle, net::kRegionLwm2m);
-    for (int tray = 0; tray < kTrays; ++tray) {
-        lwm2m_instance_info instance{nullptr, std::uint16_t(tray), 0, nullptr};
-        const lwm2m_data object{nullptr, kModulesByClient, 1, &instance};
-        const int result = dxi_Net_LWM2M_Create_Object_Instance_new(handle, &object);
-        if (result != 0) TRACE(ERROR, "tray %d: %d", tray, result);
+    for (int tray = 0; tray < kMostTrays; ++tray) {
+        if (book.trays[tray].is_there()) create(tray);
     }
 }
 
@@ -253,7 +301,37 @@ void forget(const lwm2m_info& request) {
     }
 }
 
+// For a server, which has left the number to the module.
+void add(lwm2m_info request) {
+    int tray = kTrays;
+    while (tray < kMostTrays && book.trays[tray].is_there()) ++tray;
+    if (tray == kMostTrays) return void(answer(request, coap::kMethodNotAllowed));
+    book.keep(tray, {});
+    create(tray);
+    request.instance_id = tray;
+    take(request);
+    answer(request, coap::kCreated);
+}
+void remove(const lwm2m_info& request) {
+    const int tray = request.instance_id;
+    for (int i = 0; i < observer_count; ++i) {
+        if (observers[i].request.instance_id == tray) observers[i--] = observers[--observer_count];
+    }
+    const lwm2m_id_info path{nullptr, LWM2M_URI_INSTANCE, kModulesByClient, request.instance_id, 0};
+    const lwm2m_observe_info one{1, &path};
+    const int result = dxi_Net_LWM2M_Delete_Object_Instance_new(handle, &one);
+    if (result != 0) TRACE(ERROR, "tray %d stays: %d", tray, result);
+    book.keep(tray, kNoTray);
+    answer(request, coap::kDeleted);
+}
+
 void obey(const lwm2m_info& request) {
+    const bool is_for_a_tray =
+        (request.obj_mask & LWM2M_URI_INSTANCE) != 0 && request.msg_type <= LWM2M_MSG_OBSERVE;
+    if (is_for_a_tray && !book.trays[request.instance_id].is_there()) {
+        answer(request, coap::kNotFound);  // it has been deleted meanwhile
+        return;
+    }
     switch (request.msg_type) {
         case LWM2M_MSG_READ:
             answer(request, coap::kContent);
@@ -267,6 +345,12 @@ void obey(const lwm2m_info& request) {
             ++book.trays[request.instance_id].dispensed;
             book.keep(request.instance_id);
             answer(request, coap::kChanged);
+            break;
+        case LWM2M_MSG_CREATE:
+            add(request);
+            break;
+        case LWM2M_MSG_DELETE:
+            remove(request);
             break;
         case LWM2M_MSG_OBSERVE:
             forget(request);
@@ -308,7 +392,8 @@ void serve(void*) {
             if (message->payload != nullptr) kernel::byte_release(message->payload);
             kernel::byte_release(message);
         } else if (is_selling[1] && draw(3) == 0) {
-            change(draw(kTrays), draw(kFirstOrdered), draw(1'000'000'000));
+            const int tray = draw(kMostTrays);
+            if (book.trays[tray].is_there()) change(tray, draw(kFirstOrdered), draw(1'000'000'000));
         }
         notify();
     }

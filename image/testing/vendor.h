@@ -23,6 +23,7 @@ inline std::map<int, Tray> trays_in(const Folder& folder, const char* name) {
     std::map<int, Tray> trays;
     for (std::size_t at = 0; at < file.size(); at += sizeof(Tray))
         std::memcpy(&trays[at / sizeof(Tray)], &file[at], sizeof(Tray));
+    std::erase_if(trays, [](const auto& one) { return !one.second.is_there(); });
     return trays;
 }
 
@@ -38,27 +39,29 @@ class Vendor {
         if (!server_.is_registered()) return;
         int places = 4;
         for (auto& [tray, row] : rows_) {
-            if (row.is_doomed && !row.is_busy) remove(tray);
-            for (; places > 0 && !row.unobserved.empty(); --places)
-                observe(tray, row.unobserved.extract(row.unobserved.begin()).value());
+            if (row->is_doomed && !row->is_busy) remove(tray);
+            for (; places > 0 && !row->unobserved.empty(); --places)
+                observe(tray, row->unobserved.extract(row->unobserved.begin()).value());
         }
         for (; orders > 0; --orders) {
             const auto row = std::next(rows_.begin(), draw(rows_.size()));
-            if (!row->second.is_busy) order_something(row->first);
+            if (!row->second->is_busy) order_something(row->first);
         }
     }
     // Creates some, and deletes one that it has created.
     void move_trays() {
         const auto last = std::prev(rows_.end());
-        if (last->first >= kTrays) last->second.is_doomed = true;
-        for (int count = draw(3) == 0 ? 10 : 1; count > 0 && rows_.size() < kMostTrays; --count)
+        if (last->first >= kTrays) last->second->is_doomed = true;
+        for (int count = draw(3) == 0 ? 10 : 1; count > 0 && rows_.size() + unsure_ < kMost;
+             --count)
             create();
     }
 
     // What is wrong, with the machine's trays.
     std::string differences(const std::map<int, Tray>& truth) const {
         std::ostringstream all;
-        for (const auto& [tray, row] : rows_) {
+        for (const auto& [tray, its_row] : rows_) {
+            const Row& row = *its_row;
             const auto found = truth.find(tray);
             if (found == truth.end()) {
                 all << '\n' << path_of(tray) << " is not there";
@@ -92,12 +95,14 @@ class Vendor {
         std::set<int> unobserved;
         Values held{};  // by observation
         std::array<std::optional<int>, kItems> written;
-        int executed = 0, unsure = 0;  // the server has no answer to the latter
+        // The server has no answer to the latter, or has ordered them of an earlier tray with that
+        // number, of whose end a host or module of the agent may hear late.
+        int executed = 0, unsure = 0;
         bool is_busy = false, is_doomed = false;
     };
     static constexpr std::uint16_t kText = 0, kTlv = 11542;
-    static constexpr int kAll = -1;  // in the place of an item
-    static constexpr std::size_t kMostTrays = kTrays + 19;
+    static constexpr int kAll = -1;                   // in the place of an item
+    static constexpr std::size_t kMost = kTrays + 9;  // the agent lets servers create 20 in all
 
     int draw(int end) { return random_() % end; }
     // Of different lengths.
@@ -129,7 +134,8 @@ class Vendor {
     }
 
     Row& add(int tray) {
-        Row& row = rows_[tray];
+        Row& row = *(rows_[tray] = std::make_shared<Row>());
+        row.unsure = former_[tray];
         if (tray % 4 != 0) {
             row.unobserved = {kAll};
         } else {
@@ -137,21 +143,22 @@ class Vendor {
         }
         return row;
     }
+    void forget(int tray) {
+        const auto row = rows_.extract(tray).mapped();
+        former_[tray] = row->executed + row->unsure;
+    }
     void observe(int tray, int item) {
         server_.order({.code = coap_kit::kGet,
                        .uri_path = path_of(tray, item),
                        .observe = 0,
                        .accept = item == kAll ? kTlv : kText},
-                      [=, this](const Message& answer) {
-                          const auto found = rows_.find(tray);
-                          if (found == rows_.end()) return;  // deleted
-                          Row& row = found->second;
+                      [item, row = rows_.at(tray)](const Message& answer) {
                           if (answer.code != coap_kit::kContent) {
-                              row.unobserved.insert(item);
+                              row->unobserved.insert(item);
                           } else if (item == kAll) {
-                              row.held = values_of(text_of(answer));
+                              row->held = values_of(text_of(answer));
                           } else {
-                              row.held[item] = std::stoi(std::string(text_of(answer)));
+                              row->held[item] = std::stoi(std::string(text_of(answer)));
                           }
                       });
     }
@@ -166,10 +173,11 @@ class Vendor {
     }
     void order(int tray, const Message& request,
                std::function<void(Row&, const Message& answer)> done) {
-        rows_[tray].is_busy = true;
-        server_.order(request, [=, this](const Message& answer) {
-            rows_[tray].is_busy = false;
-            done(rows_[tray], answer);
+        const std::shared_ptr<Row> row = rows_.at(tray);
+        row->is_busy = true;
+        server_.order(request, [row, done = std::move(done)](const Message& answer) {
+            row->is_busy = false;
+            done(*row, answer);
         });
     }
     void order_something(int tray) {
@@ -226,18 +234,21 @@ class Vendor {
     }
     void create() {
         const int third = draw_value(), fourth = draw_value();
+        ++unsure_;
         server_.order({.code = coap_kit::kPost,
                        .uri_path = object_,
                        .content_format = kTlv,
                        .payload = scripted::bytes(tlv(3, third) + tlv(4, fourth))},
                       [=, this](const Message& answer) {
-                          if (!is_answer(answer, coap_kit::kCreated)) {
-                              ++unsure_;
-                              return;
-                          }
+                          if (!is_answer(answer, coap_kit::kCreated)) return;
+                          --unsure_;
                           const int tray = std::stoi(
                               std::string(answer.location_path.substr(object_.size() + 1)));
-                          EXPECT_FALSE(rows_.contains(tray)) << tray;
+                          if (const auto old = rows_.find(tray); old != rows_.end()) {
+                              // It is deleted, and the answer to that is late.
+                              EXPECT_TRUE(old->second->is_doomed) << tray;
+                              forget(tray);
+                          }
                           Row& row = add(tray);
                           row.written[3] = third;
                           row.written[4] = fourth;
@@ -245,16 +256,20 @@ class Vendor {
     }
     void remove(int tray) {
         order(tray, {.code = coap_kit::kDelete, .uri_path = path_of(tray)},
-              [=, this](Row&, const Message& answer) {
-                  if (answer.code != coap_kit::kEmpty) rows_.erase(tray);
+              [=, this](Row& row, const Message& answer) {
+                  if (!is_answer(answer, coap_kit::kDeleted)) ++unsure_;
+                  if (const auto found = rows_.find(tray);
+                      found != rows_.end() && found->second.get() == &row)
+                      forget(tray);
               });
     }
 
     scripted::Manager& server_;
     const std::string object_;
     std::minstd_rand random_;
-    std::map<int, Row> rows_;
-    int unsure_ = 0;  // creates without an answer
+    std::map<int, std::shared_ptr<Row>> rows_;  // an order may outlast its tray
+    std::map<int, int> former_;  // how often earlier trays with that number were executed
+    int unsure_ = 0;             // creates and deletes without an answer
 };
 
 }  // namespace testing_image
