@@ -86,10 +86,7 @@ class AgentsHost {
         put(life.folder, "lwm2m/BRN/DEF/1_1", "0_0=101\n1_0=240\n7_0=U\n");
         put(life.folder, "lwm2m/BRN/lwm2m_BRN.ini",
             "[GENERAL]\nOPERATOR=BRANT\nDTLS_ENABLED=0\nAPN_CLASS=1\nEP_NAME=module\nEP_ID=1\n");
-        for (const int object : {kHosts, kModules}) {
-            put(life.folder, "lwm2m/BRN/XML/" + std::to_string(object) + ".xml",
-                description(object));
-        }
+        for (const int object : {kHosts, kModules}) describe(life.folder, object);
     }
 
     explicit AgentsHost(Port& port) : port_(port) {}
@@ -155,24 +152,6 @@ class AgentsHost {
         return std::to_string(kHosts) + ',' + std::to_string(tray);
     }
     static std::string path(int tray, int item) { return path(tray) + ',' + std::to_string(item); }
-    static std::string description(int object) {
-        std::string text =
-            "<LWM2M><Object "
-            "ObjectType=\"MODefinition\"><Name>Tray</Name><Description1/><ObjectID>" +
-            std::to_string(object) +
-            "</ObjectID><ObjectURN/><MultipleInstances>Multiple</MultipleInstances>"
-            "<Mandatory>Optional</Mandatory><Resources>";
-        for (int item = 0; item <= kItems; ++item) {
-            const char* operations = item < kFirstOrdered ? "R" : item < kItems ? "RW" : "E";
-            text += "<Item ID=\"" + std::to_string(item) + "\"><Name>Item</Name><Operations>" +
-                    operations +
-                    "</Operations><MultipleInstances>Single</MultipleInstances>"
-                    "<Mandatory>Mandatory</Mandatory><Type>" +
-                    (item < kItems ? "Integer" : "") +
-                    "</Type><RangeEnumeration/><Units/><Description/></Item>";
-        }
-        return text + "</Resources><Description2/></Object></LWM2M>";
-    }
 
     Port& port_;
 };

@@ -44,6 +44,7 @@ constexpr std::pair<const char*, const char*> kSpells[] = {
     {"set psm 0", "set psm 1"},
     {"agent silent", "agent speaks"},
     {"client silent", "client speaks"},
+    {"agent busy", "agent calm"},
     {"client busy", "client calm"},
     {"cable out", "cable in"},
     {"disk full", "disk free"},
@@ -52,6 +53,7 @@ constexpr std::pair<const char*, const char*> kSpells[] = {
     {"at AT+CGATT=0", "at AT+CGATT=1"},
     {"at AT+COPS=2", "at AT+COPS=0"},
     {"at AT#LWM2MENA=0", "at AT#LWM2MENA=1"},
+    {"at AT#SELL=0,1", "at AT#SELL=0,0"},
     {"at AT#SELL=1,1", "at AT#SELL=1,0"},
     {"at AT#M2MRUN=3,\"witness.bin\"", "at AT#M2MRUN=4,\"witness.bin\""},
     {"at AT#M2MRUN=3,\"reporter.bin\"", "at AT#M2MRUN=4,\"reporter.bin\""},
@@ -193,7 +195,8 @@ class Storm {
             if (what == "restarts") server.restart();
             if (what == "reads") server.read();
             if (what == "writes") server.write();
-            if (what == "busy" || what == "calm") users_.orders = what == "busy" ? 3 : 0;
+            int& orders = who == "agent" ? users_.agent_orders : users_.client_orders;
+            if (what == "busy" || what == "calm") orders = what == "busy" ? 3 : 0;
         } else if (step == "a dozen messages") {  // more than there is room for
             for (int i = 0; i < 12; ++i) testing_modem::run("sms 123 hello");
         } else {
@@ -229,6 +232,7 @@ class Storm {
             users_.say(std::string("AT#M2MRUN=4,\"") + name + ".bin\"");
         }
         users_.say("AT+CMGD=1,4");
+        users_.say("AT#SELL=0,0");
         users_.say("AT#SELL=1,0");
     }
 

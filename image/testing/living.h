@@ -84,7 +84,7 @@ class Living {
     // With these customer modules beside the reporter, and what happens to the modem.
     explicit Living(int report_interval_s, std::vector<std::filesystem::path> more = {},
                     const std::string& script = "", bool has_dtls = true)
-        : agent_key(has_dtls ? "secret" : ""), client_key(has_dtls ? "0123456789abcdef" : "") {
+        : agent_key(has_dtls ? "0123456789abcdef" : ""), client_key(agent_key) {
         testing_host::write_file(folder.path / "script", script);
         more.insert(more.begin(), REPORTER_IMAGE);
         install(folder, more);

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "image/testing/module.h"
+#include "image/testing/trays.h"
 
 namespace testing_image {
 
@@ -24,6 +25,42 @@ inline void install_agent(const Folder& folder, std::uint16_t port, int lifetime
     put(folder, "lwm2m/BRN/DEF/0_1",
         (key.empty() ? "2_0=3\n0_0=coap" : "2_0=0\n5_0=" + digits + "\n0_0=coaps") +
             "://10.0.0.2:" + std::to_string(port) + "\n1_0=0\n10_0=101\n");
+}
+
+// Then makes it a product's agent, with the same key and the files of its kind: it waits until it
+// is enabled, and serves the objects that are described.
+inline void make_products_agent(const Folder& folder, std::uint16_t port) {
+    put(folder, "lwm2m/BRN/lwm2m_BRN.ini",
+        "[GENERAL]\nOPERATOR=BRANT\nDTLS_ENABLED=1\nAPN_CLASS=1\nEP_NAME=module\nEP_ID=1\n"
+        "EP_ID_NAME=1\nIDENTITY=module\n[SERVER_OBJECT]\nDM_ATTEMPT_TIMEOUT=1\n");
+    // "module" and "0123456789abcdef", enciphered with the first text.
+    put(folder, "safe/lwm2m_factory.ini",
+        "[LWM2M]\nSTORAGE_CIPHER=AAD0123456789abcdefVECTOR6789unused\n");
+    put(folder, "lwm2m/BRN/DEF/0_1",
+        "2_0=0\n5_0=1FA6A1EDE54415EB906D4D264FABE245492DB79152041E493F1C4B6BF9D27966\n"
+        "0_0=coaps://10.0.0.2:" +
+            std::to_string(port) + "\n1_0=0\n10_0=101\n");
+}
+
+// Describes an object of trays to the agent.
+inline void describe(const Folder& folder, int object) {
+    std::string text =
+        "<LWM2M><Object "
+        "ObjectType=\"MODefinition\"><Name>Tray</Name><Description1/><ObjectID>" +
+        std::to_string(object) +
+        "</ObjectID><ObjectURN/><MultipleInstances>Multiple</MultipleInstances>"
+        "<Mandatory>Optional</Mandatory><Resources>";
+    for (int item = 0; item <= kItems; ++item) {
+        const char* operations = item < kFirstOrdered ? "R" : item < kItems ? "RW" : "E";
+        text += "<Item ID=\"" + std::to_string(item) + "\"><Name>Item</Name><Operations>" +
+                operations +
+                "</Operations><MultipleInstances>Single</MultipleInstances>"
+                "<Mandatory>Mandatory</Mandatory><Type>" +
+                (item < kItems ? "Integer" : "") +
+                "</Type><RangeEnumeration/><Units/><Description/></Item>";
+    }
+    put(folder, "lwm2m/BRN/XML/" + std::to_string(object) + ".xml",
+        text + "</Resources><Description2/></Object></LWM2M>");
 }
 
 // The platform's client; with a key over DTLS, as "me". `config` has more items of its lwm2m_cfg.

@@ -8,6 +8,7 @@
 #include "image/testing/living.h"
 #include "image/testing/tethered.h"
 #include "image/testing/vendor.h"
+#include "m2m/lwm2m/api/api.h"
 #include "m2m/m2mb/info/info.h"
 #include "platform/log/log.h"
 #include "platform/modem/idl/at.h"
@@ -96,6 +97,23 @@ class Sleeper {
     std::int32_t id_ = -1;
 };
 
+// As the host or the customer module of a product does, until it has begun.
+inline void enable_agent() {
+    static bool is_done = false;
+    const auto hear = [](m2mb_lwm2m_handle*, std::uint32_t event, std::uint16_t, const void* record,
+                         void*) {
+        is_done = event == M2MB_LWM2M_ENABLE_RES &&
+                  *static_cast<const std::uint8_t*>(record) != M2MB_LWM2M_FAILED;
+    };
+    constexpr M2MB_LWM2M_ENABLE_REQ_T kRequest{{0, 1, 0, 0}, M2MB_LWM2M_ENABLE};
+    m2mb_lwm2m_handle* handle = nullptr;
+    for (; !is_done; testing_kernel::sleep_ms(1000)) {
+        if (handle == nullptr) m2mb_lwm2m_init(&handle, hear, nullptr);
+        m2mb_lwm2m_enable(handle, &kRequest);
+    }
+    m2mb_lwm2m_deinit(handle);
+}
+
 class Users : public Living {
   public:
     explicit Users(const std::string& script = "") : Living(20, {WITNESS_IMAGE, VENDING_IMAGE}) {
@@ -110,6 +128,8 @@ class Users : public Living {
             "Autoconnect=1\n");
         install_client(folder, client_server.port(), 40, client_key,
                        "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=30;");  // as it is delivered
+        make_products_agent(folder, agent_server.port());
+        describe(folder, kModulesByAgent);
     }
 
     ~Users() { log_capture(nullptr); }
@@ -120,7 +140,11 @@ class Users : public Living {
                 testing_kernel::sleep_ms(8000);  // until their services are there
                 own_.emplace();
                 testing_modem::run("set psm 1");  // before, nobody would keep the module on
-                for (;; testing_kernel::sleep_ms(1000)) vendor.work(orders);
+                enable_agent();
+                for (;; testing_kernel::sleep_ms(1000)) {
+                    agent_vendor.work(agent_orders);
+                    client_vendor.work(client_orders);
+                }
             });
             log_capture(&log_);
             body();
@@ -138,7 +162,8 @@ class Users : public Living {
                {"positions", more("positions")},
                {"agent: keeps in touch", more("agent contacts")},
                {"client: keeps in touch", more("client contacts")},
-               {"client: trays", [this] { return agree_on_the_trays(); }},
+               {"agent: trays", [this] { return agree(agent_vendor, "agent.trays"); }},
+               {"client: trays", [this] { return agree(client_vendor, "client.trays"); }},
                {"clock", agree_on_the_time}});
         if (testing::Test::HasFailure()) return;
         await(after, patience_s, [this] { ask_all(); },
@@ -204,8 +229,9 @@ class Users : public Living {
 
     const scripted::Reflector echo{false}, names{true};
     Tethered cable{folder.path / "usb", echo.port()};
-    Vendor vendor{client_server, kModulesByClient};
-    int orders = 0;  // in each second
+    Vendor agent_vendor{agent_server, kModulesByAgent};
+    Vendor client_vendor{client_server, kModulesByClient};
+    int agent_orders = 0, client_orders = 0;  // in each second
 
   private:
     using Counts = std::map<std::string, long>;
@@ -239,9 +265,9 @@ class Users : public Living {
         Sleeper sleeper;
     };
 
-    bool agree_on_the_trays() const {
-        const std::string differences = vendor.differences(trays_in(folder, "client.trays"));
-        if (std::getenv("TALK") != nullptr) std::printf("trays:%s\n", differences.c_str());
+    bool agree(const Vendor& vendor, const char* trays) const {
+        const std::string differences = vendor.differences(trays_in(folder, trays));
+        if (std::getenv("TALK") != nullptr) std::printf("%s:%s\n", trays, differences.c_str());
         return differences.empty();
     }
     static bool agree_on_the_time() {
