@@ -142,7 +142,7 @@ class Users : public Living {
                 testing_modem::run("set psm 1");  // before, nobody would keep the module on
                 enable_agent();
                 for (;; testing_kernel::sleep_ms(1000)) {
-                    agent_vendor.work(agent_orders);
+                    agent_vendor.work(has_trays_in_agent() ? agent_orders : 0);
                     client_vendor.work(client_orders);
                 }
             });
@@ -265,6 +265,12 @@ class Users : public Living {
         Sleeper sleeper;
     };
 
+    // Its customer module makes two a second.
+    bool has_trays_in_agent() const {
+        return std::filesystem::exists(
+            folder.path / "flash/files/lwm2m/BRN/CUR" /
+            (std::to_string(kModulesByAgent) + '_' + std::to_string(kTrays - 1)));
+    }
     bool agree(const Vendor& vendor, const char* trays) const {
         const std::string differences = vendor.differences(trays_in(folder, trays));
         if (std::getenv("TALK") != nullptr) std::printf("%s:%s\n", trays, differences.c_str());
