@@ -459,6 +459,7 @@ int send_message(const char* name, const Parameters& given) {
     Request* const request = find_request(*id);
     if (request == nullptr) return kUnknownMessage;
     if (sequence && !is_observation(*request)) return kNoObservation;
+    host.begins_anew = false;
     return send_answer(name, *request, *code, sequence);
 }
 

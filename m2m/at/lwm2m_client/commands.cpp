@@ -31,6 +31,7 @@ bool is_client_ready() {
 
 int register_application() {
     if (!is_client_ready()) return kRefused;  // it forgets its applications when it begins anew
+    host.begins_anew = host.handle != 0;
     if (host.handle != 0) {
         TRACE(LOG, "hdl already init");
         forget_creations();

@@ -17,6 +17,7 @@ struct Reporting {
 
 struct Host {
     lwm2m_handle handle;  // 0: no application is registered
+    bool begins_anew;     // it has restarted, and has answered no request yet
     Reporting events, requests;
 };
 extern Host host;

@@ -344,8 +344,12 @@ TEST(HostCommands, AHostThatHasRestartedHearsWhoObservesItsObject) {
         EXPECT_EQ(host.ask("CREATEOBJ=3303,0"), "ERROR");
         EXPECT_EQ(host.heard(), "");
 
-        // It restarts once more, and knows nothing of what that server wants.
-        host.does({"INIT", "CREATEOBJ=3303,0"});
+        // It restarts once more, and knows nothing of what that server wants. Meanwhile the server
+        // wants another one.
+        host.does({"INIT"});
+        EXPECT_EQ(server.ask("post /3303 11542 0x0300c10108"), "ack");
+        host.heard();
+        host.does({"CREATEOBJ=3303,0"});
         EXPECT_EQ(host.heard(), "+M2MREQ:8, " + id + R"(,"/3303/0/1")");
     });
 }

@@ -22,8 +22,9 @@ int create_one(std::uint16_t object_id, std::uint16_t instance_id) {
     lwm2m_instance_info instance{nullptr, instance_id, 0, nullptr};
     const lwm2m_data data{nullptr, object_id, 1, &instance};
     const int result = dxi_Net_LWM2M_Create_Object_Instance_new(host.handle, &data);
-    if (result == LWM2M_EXISTS && !awaits_creation(object_id)) {
-        tell_observations(object_id, instance_id);  // the host has restarted, and knows of none
+    // One that a server wants must be new, but a host that restarts first brings back its own.
+    if (result == LWM2M_EXISTS && (host.begins_anew || !awaits_creation(object_id))) {
+        tell_observations(object_id, instance_id);  // it knows of none
         return 0;
     }
     if (result != 0) return kRefused;
