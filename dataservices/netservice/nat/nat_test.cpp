@@ -328,6 +328,23 @@ TEST(Nat, KeepsSilentSessionsForTwoHoursBesideABrowser) {
     });
 }
 
+TEST(Nat, LeavesOthersTheirPlacesBesideAHostThatTriesManyAddresses) {
+    with_nat([](Ends& ends) {
+        ends.out(tcp4(kInside, kServer, kSyn));
+        ends.in(tcp4(kServer, kPublic, kSyn | kAck));
+        sleep_ms(400'000);
+        const auto taken = take_most_of_the_heap();
+        for (std::uint16_t port = 1; port <= 2000; ++port) {
+            ends.host.send(tcp4({kHost, port}, kServer, kSyn));
+            if (port % 50 == 0) sleep_ms(1000);
+        }
+        ends.network.take();
+        const At other{net::ipv4(192, 168, 225, 21), 5000};
+        EXPECT_EQ(ends.out(tcp4(other, kServer, kSyn)).size(), 1u);
+        EXPECT_EQ(ends.in(tcp4(kServer, kPublic, kAck)), Packets{tcp4(kServer, kInside, kAck)});
+    });
+}
+
 Bytes opening(At from, At to, std::uint8_t flags, std::uint16_t segment_size) {
     const Bytes rest = join(be32(1), be32(1), Bytes{0x60, flags}, be16(8192), be32(0), Bytes{2, 4},
                             be16(segment_size));

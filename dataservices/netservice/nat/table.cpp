@@ -22,6 +22,9 @@ constexpr std::uint32_t kEntriesInAnyCase = 1000;
 // Fewer than those, as nothing ages while all are silent. NAT sees no end of a UDP session, so most
 // silent ones are a browser's old ones, and leave some places to TCP.
 constexpr std::uint32_t kMostSilent = 900, kMostSilentWithUdp = 500;
+// What nobody has answered, while the heap is short: a host that tries many addresses would leave
+// the others no place.
+constexpr std::uint32_t kUnansweredIdleS = 10;
 constexpr unsigned kHashBits = 11;
 constexpr std::uint32_t kPorts = 0x10000;
 
@@ -122,6 +125,10 @@ void destroy_all(Matches matches) {
     }
 }
 
+bool is_answered(const nat_entry& entry) {
+    return entry.protocol == net::kTcp ? entry.tcp_state >= kOpen : entry.traffic[kIn].packets != 0;
+}
+
 std::uint32_t idle_limit_s(const nat_entry& entry) {
     // By the state: unknown, awaiting its peer, two of opening, open, and three of closing.
     constexpr std::uint32_t kDivisors[] = {32, 4, 1, 1, 1, 4, 4, 32};
@@ -201,6 +208,11 @@ bool is_own_port(std::uint8_t protocol, std::uint16_t port) {
 
 void age_entries() {
     ++g.clock;
+    if (heap_is_short()) {
+        destroy_all([](const nat_entry& one) {
+            return !is_answered(one) && g.clock - one.last_active > kUnansweredIdleS;
+        });
+    }
     g.is_ageing = false;
     const bool is_short = heap_is_short();
     std::uint32_t silent = 0;
