@@ -309,7 +309,7 @@ bool coap_take_whole(coap_session_id id, const coap_message& request, coap_messa
 
 void coap_note_read(coap_session_id id, const coap_message& request, std::uint16_t largest) {
     if (request.code != kGet) return;
-    const bool has_block = request.has(kBlock2);
+    const bool has_block = request.has(kBlock2) && !request.has(kObserve);
     NotedRead read{has_block ? content_of(request) : 0, has_block ? request.block2 : coap_block{}};
     read.block.size = std::min(read.block.size, largest);
     std::uint8_t bytes[sizeof read];
@@ -318,10 +318,8 @@ void coap_note_read(coap_session_id id, const coap_message& request, std::uint16
         const coap_kit::Mark mark = mark_of_read(request.token);
         const std::uint32_t now_s = lwm2m_gettime();
         // An earlier one with this token may have asked for blocks.
-        if (has_block || session.answers.find(mark, now_s)) {
-            session.answers.keep(mark, bytes, now_s,
-                                 request.has(kObserve) ? UINT32_MAX : AnswerMemory::kLifetimeS);
-        }
+        if (has_block || session.answers.find(mark, now_s))
+            session.answers.keep(mark, bytes, now_s);
         return kOk;
     });
 }

@@ -318,14 +318,6 @@ TEST(Observations, ALongNotificationBeginsWithItsFirstBlock) {
             EXPECT_TRUE(heard.starts_with("2.05 #2 0/1/512")) << heard;
             EXPECT_EQ(rest(), "63");
 
-            // One with little room has it for each of them.
-            const auto in_small_ones = [](coap_message& it) { coap_set_block2(&it, 0, false, 64); };
-            EXPECT_TRUE(server.ask("observe /11", in_small_ones).starts_with("2.05 #"));
-            write('d');
-            heard = "POST";
-            while (heard.starts_with("POST")) heard = server.next(30);
-            EXPECT_EQ(heard.substr(7, 7), " 0/1/64") << heard;
-
             // A server that cannot read a datagram does not know its id either.
             server.ask("observe /1/0/5");
             server.send(std::string("\x70\0\0\0", 4));

@@ -447,17 +447,15 @@ Message new_response(const lwm2m_server& server, std::uint8_t code, const coap::
 }
 
 bool send_response(lwm2m_context* context, coap_session_id session, Message response) {
+    cut_block(nullptr, *response);
+    // The server fetches the other blocks, which must not be those of an earlier content.
+    if (response->has(coap::kBlock2)) coap_forget_wholes(session);
     const bool is_confirmable = response->type == coap::kConfirmable;
     coap_send_parameters parameters{};
     if (is_confirmable) parameters.callback = on_answer;
     int result;
     {
         const EngineUnlock unlocked;  // after a long silence it takes a handshake
-        if (!cut_late_block(session, *response)) {
-            cut_block(nullptr, *response);
-            // The server fetches the other blocks, which must not be those of an earlier content.
-            if (response->has(coap::kBlock2)) coap_forget_wholes(session);
-        }
         result = dxi_Coap_Send_Message(session, response.get(), &parameters);
     }
     if (result == coap::kOk) {

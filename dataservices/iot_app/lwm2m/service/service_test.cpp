@@ -623,10 +623,8 @@ TEST(Applications, AnswerInBlocksThatTheServerHasRoomFor) {
         EXPECT_EQ(send(LWM2M_APP_RESPONSE, 'c'), "2.05 c");
 
         EXPECT_EQ(ask("observe /3303/0/2", 0), "ack");
-        EXPECT_EQ(send(LWM2M_APP_NOTIFICATION, 'd'), "2.05 #0 0/1/64 d");
-        sleep_s(600);
-        EXPECT_EQ(send(LWM2M_APP_NOTIFICATION, 'e'), "2.05 #0 0/1/64 e");
-        EXPECT_EQ(ask("get /3303/0/2", 1), "2.05 1/0/64 ffffffffff");
+        EXPECT_EQ(send(LWM2M_APP_NOTIFICATION, 'd'), "2.05 #0 d")
+            << "whole: when the next one is lost, the rest would be from that";
     });
 }
 
