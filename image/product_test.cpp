@@ -1,9 +1,12 @@
 // A vending machine over a slow network that loses datagrams, while its server, its host and its
-// customer module restart. Both serve trays in the LwM2M agent, or in the platform's client.
+// customer module restart, and the power is cut. Both serve trays in the LwM2M agent, or in the
+// platform's client.
 //
 //     SEED=7          other orders
 //     BUSY=600        seconds of them before each restart
 //     TALK=1          tells what the host hears and types
+#include <sys/wait.h>
+
 #include <deque>
 
 #include "dataservices/iot_app/lwm2m/engine/applications.h"
@@ -81,6 +84,8 @@ class AgentsHost {
   public:
     static constexpr int kHosts = kHostsByAgent, kModules = kModulesByAgent;
     static constexpr char kModulesFile[] = "agent.trays", kSell[] = "#SELL=0,";
+    // And then tells of them. A power cut between loses one.
+    static constexpr bool kAnswersExecutesItself = true;
     static scripted::Manager& server(Living& life) { return life.agent_server; }
     static void install(const Living& life) {
         put(life.folder, "lwm2m/BRN/DEF/1_1", "0_0=101\n1_0=240\n7_0=U\n");
@@ -94,9 +99,13 @@ class AgentsHost {
     void begin() {
         while (!port_.does("#LWM2MENA=1,1,1")) testing_kernel::sleep_ms(1000);
         port_.does("#LWM2MMON=1," + std::to_string(kHosts));
-        for (int tray = 0; tray < kTrays; ++tray) {
+        const bool is_new = trays.empty();
+        for (int tray = 0; is_new && tray < kTrays; ++tray) {
             EXPECT_TRUE(port_.does("#LWM2MNEWINST=0," + path(tray)));
             trays[tray];
+        }
+        for (int tray = 0; !is_new && tray < kMostTrays; ++tray) {
+            for (int item = kFirstOrdered; item < kItems; ++item) take(tray, item);
         }
     }
     void hear(const std::string& line) {
@@ -106,16 +115,7 @@ class AgentsHost {
             if (object == kHosts) ++trays[tray].dispensed;
         } else if (std::sscanf(line.c_str(), "#LWM2MMON: UPD,\"/%d/%d/%d", &object, &tray, &item) ==
                    3) {
-            if (object != kHosts || item < kFirstOrdered) return;
-            if (tray >= kTrays && read(tray, 0) == 0) {
-                trays[tray] = {};
-                change(tray, 0, kInUse);
-            }
-            if (const auto value = read(tray, item)) {
-                trays[tray].values[item] = *value;
-            } else {
-                EXPECT_GE(tray, kTrays) << line;  // others may be deleted
-            }
+            if (object == kHosts && item >= kFirstOrdered) take(tray, item);
         }
     }
     void change(int tray, int item, int value) {
@@ -142,6 +142,18 @@ class AgentsHost {
     // is new, though its number may be that of a deleted one.
     static constexpr int kInUse = 1;
 
+    // What a server has written.
+    void take(int tray, int item) {
+        if (tray >= kTrays && read(tray, 0) == 0) {
+            trays[tray] = {};
+            change(tray, 0, kInUse);
+        }
+        if (const auto value = read(tray, item)) {
+            trays[tray].values[item] = *value;
+        } else {
+            EXPECT_GE(tray, kTrays) << path(tray, item);  // others may be deleted
+        }
+    }
     std::optional<int> read(int tray, int item) {
         const std::string answer = port_.say("#LWM2MR=0," + path(tray, item) + ',');
         int value;
@@ -161,6 +173,7 @@ class ClientsHost {
   public:
     static constexpr int kHosts = kHostsByClient, kModules = kModulesByClient;
     static constexpr char kModulesFile[] = "client.trays", kSell[] = "#SELL=1,";
+    static constexpr bool kAnswersExecutesItself = false;
     static scripted::Manager& server(Living& life) { return life.client_server; }
     static void install(const Living& life) {
         install_client(life.folder, life.client_server.port(), 300, life.client_key);
@@ -287,30 +300,61 @@ class Product {
         Host::install(life_);
         server_.delay_s = 3;
         server_.loses = 30;
-        life_.live([this] {
-            testing_kernel::sleep_ms(8000);
-            host_.begin();
-            while (!port_.does(Host::kSell + std::string("0"))) testing_kernel::sleep_ms(1000);
+        in_a_life([this] {
             work(busy_s_, true);
             server_.restart();
             work(busy_s_, true);
             host_.restart();
             work(busy_s_, true);
-            work(60, false);  // what the module has not been told by then is lost with it
+            settle();  // what the module has not been told by then is lost with it
             for (const char* step : {"3", "4"})
                 port_.does(std::string("#M2MRUN=") + step + ",\"vending.bin\"");
             work(busy_s_, true);
-            for (int minute = 0; minute < 5 && !differences().empty(); ++minute) work(60, false);
-            EXPECT_EQ("", differences());
+            settle();
+            work(busy_s_, true, !Host::kAnswersExecutesItself);
+        });
+        in_a_life([this] {
+            work(busy_s_, true);
+            settle();
         });
     }
 
   private:
-    void work(int seconds, bool is_busy) {
+    // Until the power is cut. The server and the host keep their books beyond that.
+    void in_a_life(const std::function<void()>& body) {
+        const std::filesystem::path& folder = life_.folder.path;
+        std::fflush(nullptr);
+        const pid_t life = ::fork();
+        if (life == 0) {
+            life_.live([&] {
+                testing_kernel::sleep_ms(8000);
+                host_.begin();
+                while (!port_.does(Host::kSell + std::string("0"))) work(1, false);
+                body();
+                server_.restart();
+                for (int i = 0; i < 2; ++i)
+                    testing_host::write_file(folder / std::to_string(i), vendors_[i].books());
+                write_trays(folder / "host", host_.trays);
+                std::fflush(nullptr);
+                ::_exit(testing::Test::HasFailure());
+            });
+        }
+        int status = -1;
+        ::waitpid(life, &status, 0);
+        ASSERT_EQ(0, status);
+        for (int i = 0; i < 2; ++i)
+            vendors_[i].take_over(testing_host::read_file(folder / std::to_string(i)));
+        host_.trays = read_trays(folder / "host");
+    }
+    void settle() {
+        for (int i = 0; i < 40 && !differences().empty(); ++i) work(10, false);
+        EXPECT_EQ("", differences());
+    }
+    void work(int seconds, bool is_busy, bool executes = true) {
         port_.does(Host::kSell + std::to_string(is_busy));
         for (; seconds > 0; --seconds) {
             for (Vendor& vendor : vendors_) {
-                vendor.work(!is_busy ? 0 : draw(20) == 0 ? 40 : draw(3));
+                vendor.work(!is_busy ? 0 : draw(20) == 0 ? 40 : draw(3), executes);
                 if (is_busy && draw(20) == 0) vendor.move_trays();
             }
             for (std::string line; !(line = port_.news()).empty();) host_.hear(line);
@@ -330,7 +374,7 @@ class Product {
 
     int draw(int end) { return random_() % end; }
 
-    const int busy_s_ = from_environment("BUSY", 15);
+    const int busy_s_ = from_environment("BUSY", 10);
     Living life_{3600, {VENDING_IMAGE}, "", false};
     scripted::Manager& server_ = Host::server(life_);
     std::minstd_rand random_{unsigned(from_environment("SEED", 1))};

@@ -17,14 +17,23 @@
 
 namespace testing_image {
 
-// What the customer module has kept.
-inline std::map<int, Tray> trays_in(const Folder& folder, const char* name) {
-    const std::string file = testing_host::read_file(folder.path / "flash/files/mod" / name);
+inline void write_trays(const std::filesystem::path& path, const std::map<int, Tray>& trays) {
+    std::vector<Tray> all(kMostTrays, kNoTray);
+    for (const auto& [tray, content] : trays) all.at(tray) = content;
+    testing_host::write_file(
+        path, {reinterpret_cast<const char*>(all.data()), sizeof(Tray) * all.size()});
+}
+inline std::map<int, Tray> read_trays(const std::filesystem::path& path) {
+    const std::string file = testing_host::read_file(path);
     std::map<int, Tray> trays;
     for (std::size_t at = 0; at < file.size(); at += sizeof(Tray))
         std::memcpy(&trays[at / sizeof(Tray)], &file[at], sizeof(Tray));
     std::erase_if(trays, [](const auto& one) { return !one.second.is_there(); });
     return trays;
+}
+// What the customer module has kept.
+inline std::map<int, Tray> trays_in(const Folder& folder, const char* name) {
+    return read_trays(folder.path / "flash/files/mod" / name);
 }
 
 class Vendor {
@@ -35,7 +44,7 @@ class Vendor {
     }
 
     // Once a second, with so many orders at once.
-    void work(int orders) {
+    void work(int orders, bool executes = true) {
         if (!server_.is_registered()) return;
         int places = 4;
         for (auto& [tray, row] : rows_) {
@@ -45,7 +54,7 @@ class Vendor {
         }
         for (; orders > 0; --orders) {
             const auto row = std::next(rows_.begin(), draw(rows_.size()));
-            if (!row->second->is_busy) order_something(row->first);
+            if (!row->second->is_busy) order_something(row->first, draw(executes ? 5 : 3));
         }
     }
     // Creates some, and deletes one that it has created.
@@ -88,16 +97,42 @@ class Vendor {
         return all.str();
     }
 
+    // What the server keeps, for the device's next life, which has a process of its own.
+    std::string books() const {
+        std::string all(reinterpret_cast<const char*>(&unsure_), sizeof unsure_);
+        for (const auto& [tray, row] : rows_) {
+            const Entry entry{tray, *row};
+            all.append(reinterpret_cast<const char*>(&entry), sizeof entry);
+        }
+        return all;
+    }
+    void take_over(const std::string& books) {
+        random_.seed(random_());
+        rows_.clear();
+        std::memcpy(&unsure_, books.data(), sizeof unsure_);
+        for (std::size_t at = sizeof unsure_; at < books.size(); at += sizeof(Entry)) {
+            Entry entry;
+            std::memcpy(&entry, &books[at], sizeof entry);
+            static_cast<Account&>(add(entry.tray)) = entry.account;
+        }
+    }
+
   private:
     using Message = coap_kit::Message;
     using Values = std::array<int, kItems>;
-    struct Row {
-        std::set<int> unobserved;
+    struct Account {
         Values held{};  // by observation
         std::array<std::optional<int>, kItems> written;
         // The server has no answer to the latter, or has ordered them of an earlier tray with that
         // number, of whose end a host or module of the agent may hear late.
         int executed = 0, unsure = 0;
+    };
+    struct Entry {
+        int tray;
+        Account account;
+    };
+    struct Row : Account {
+        std::set<int> unobserved;
         bool is_busy = false, is_doomed = false;
     };
     static constexpr std::uint16_t kText = 0, kTlv = 11542;
@@ -180,8 +215,8 @@ class Vendor {
             done(*row, answer);
         });
     }
-    void order_something(int tray) {
-        switch (draw(5)) {
+    void order_something(int tray, int which) {
+        switch (which) {
             case 0:
                 return read(tray, "", 0);
             case 1:
