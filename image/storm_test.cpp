@@ -223,10 +223,13 @@ class Storm {
             {"AT+CFUN?", "+CFUN: 1", "AT+CFUN=1"},
             {"AT+COPS?", "+COPS: 0", "AT+COPS=0"},
             {"AT+CGATT?", "+CGATT: 1", "AT+CGATT=1"},
-            {"AT#LWM2MENA?", "#LWM2MENA: 1", "AT#LWM2MENA=1"},
+            {"AT#LWM2MENA?", "\"ACTIVE\"", "AT#LWM2MENA=1"},  // it may still be leaving its server
         };
         for (const auto& [question, answer, command] : kWishes) {
-            for (int i = 0; i < 20 && !users_.says(question, answer); ++i) users_.say(command);
+            for (int i = 0; i < 20 && !users_.says(question, answer); ++i) {
+                users_.say(command);
+                sleep_ms(3000);
+            }
         }
         for (const char* name : {"reporter", "witness"}) {
             users_.say(std::string("AT#M2MRUN=4,\"") + name + ".bin\"");

@@ -141,9 +141,14 @@ class Users : public Living {
                 own_.emplace();
                 testing_modem::run("set psm 1");  // before, nobody would keep the module on
                 enable_agent();
-                for (;; testing_kernel::sleep_ms(1000)) {
-                    agent_vendor.work(has_trays_in_agent() ? agent_orders : 0);
-                    client_vendor.work(client_orders);
+                for (int second = 0;; ++second, testing_kernel::sleep_ms(1000)) {
+                    const std::pair<Vendor*, int> vendors[] = {
+                        {&agent_vendor, has_trays_in_agent() ? agent_orders : 0},
+                        {&client_vendor, client_orders}};
+                    for (const auto& [vendor, orders] : vendors) {
+                        vendor->work(orders);
+                        if (orders > 0 && second % 10 == 0) vendor->move_trays();
+                    }
                 }
             });
             log_capture(&log_);
