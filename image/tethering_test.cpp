@@ -76,7 +76,8 @@ TEST_F(Tethering, ServesAHostThatWritesItsOwnFrames) {
             const Bytes offer = datagram({0, 68}, {net::kBroadcast, 67}, dhcp_message(1));
             EXPECT_EQ(part(offer, 42 + 16, 4), bytes_of(kHost));
 
-            const Bytes who = join(be32(0x10800), Bytes{6, 4}, be16(1), kHostMac, bytes_of(kHost),
+            const Bytes client = {2, 0, 0, 0, 0, 1};
+            const Bytes who = join(be32(0x10800), Bytes{6, 4}, be16(1), client, bytes_of(kHost),
                                    Bytes(6), bytes_of(kModuleOnCable));
             EXPECT_EQ(part(exchange(plug, net::kTypeArp, who, 20, be16(2)), 22, 6),
                       (Bytes{0x02, 0xB7, 0xE4, 0xB3, 0xC4, 0xCF}));

@@ -9,6 +9,7 @@
 
 #include "dataservices/netservice/dnsproxy/dnsproxy.h"
 #include "dataservices/netservice/iface/iface.h"
+#include "dataservices/netservice/ipv4/ipv4.h"
 #include "dataservices/netservice/udp/udp.h"
 
 namespace {
@@ -54,6 +55,7 @@ struct Lease {
     Client client;
     bool is_in_use;
     std::uint64_t last_asked;  // of `asked`
+    bool is_granted = false;   // or only offered, or seen in use
 };
 
 struct {
@@ -107,6 +109,11 @@ void dhcps_lease_mark(std::uint32_t address, bool is_in_use) {
     }
 }
 
+void grant(std::uint32_t address) {
+    dhcps_lease_mark(address, true);
+    std::ranges::find(g.leases, address, &Lease::address)->is_granted = true;
+}
+
 // The client has seen that somebody else uses its address. Others get that only when all places are
 // taken.
 void dhcps_lease_decline(const Client& client) {
@@ -118,12 +125,22 @@ bool is_leased(std::uint32_t address) {
     return std::ranges::find(g.leases, address, &Lease::address) != g.leases.end();
 }
 
-// Whoever renews a lease uses its address, also when the module has restarted and forgotten it.
+// Whoever renews a lease, or answers for its address, uses that, also when the module has restarted
+// and forgotten it. A client to which it was only offered meanwhile gets another.
 void recall_lease(const Client& client, std::uint32_t address) {
-    const bool is_in_pool = address >= g.first && address <= g.last;
-    if (!dhcps_lease_for_mac(client) && is_in_pool && !is_leased(address)) {
+    if (address < g.first || address > g.last || dhcps_lease_for_mac(client)) return;
+    Lease* lease = std::ranges::find(g.leases, address, &Lease::address);
+    if (lease == g.leases.end()) {
         dhcps_lease_add(client, address);
+    } else if (!lease->is_granted) {
+        *lease = {address, client, true, time_of_request()};
     }
+}
+
+void on_neighbour(ip_addr address, const net::MacAddress& mac) {
+    Client client{};
+    std::ranges::copy(mac, client.begin());
+    if (is_leased(swapped(address))) recall_lease(client, swapped(address));
 }
 
 // The search does not begin again at the pool's start.
@@ -250,7 +267,11 @@ std::uint8_t type_of(const Request& request) {
     return type;
 }
 
-void dhcps_handle_discover(const Request& request) { reply(request, kOffer); }
+void dhcps_handle_discover(const Request& request) {
+    reply(request, kOffer);
+    const auto offered = dhcps_lease_for_mac(request.client);
+    if (offered) arp_ask(swapped(*offered), net_if_get_by_index(request.interface_index));
+}
 
 void dhcps_handle_request(const Request& request) {
     std::optional<std::uint32_t> leased;  // once the client has named an address
@@ -258,7 +279,7 @@ void dhcps_handle_request(const Request& request) {
     const auto claim = [&](std::uint32_t address) {
         leased = dhcps_lease_for_mac(request.client);
         if (leased != address) return;
-        dhcps_lease_mark(address, true);
+        grant(address);
         is_granted = true;
     };
     if (request.own_address != 0) {
@@ -337,4 +358,5 @@ void dhcps_enter_hooks() {
         return g.connection != nullptr;
     };
     net::hooks.dhcp_close = [] { udp_close(std::exchange(g.connection, nullptr)); };
+    net::hooks.neighbour_seen = on_neighbour;
 }

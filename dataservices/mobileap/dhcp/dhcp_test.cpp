@@ -45,6 +45,7 @@ void with_server(const std::function<void(Client&)>& body) {
     dns_proxy_enter_hooks();
     testing_inet::run([&] {
         Client client;
+        client.addresses.emplace();
         EXPECT_EQ(client.offer_to(1), -1) << "it is off";
         set_pool(20, 60);
         body(client);
@@ -152,8 +153,17 @@ TEST(Dhcp, LetsClientsKeepTheirAddressesWhenItHasForgottenThem) {
         EXPECT_EQ(client.verdict(3, kList, on_cable(21)), kNak);
         EXPECT_EQ(client.verdict(3, kList, on_cable(61)), kNak);
         EXPECT_EQ(client.offer_to(3), 20);
-        EXPECT_EQ(client.verdict(1, kList, on_cable(20)), kNak);
-        EXPECT_EQ(client.offer_to(1), 22);
+        EXPECT_EQ(client.verdict(1, kList, on_cable(20)), kAck);
+        EXPECT_EQ(client.verdict(3, join(asking_for(20), kList)), kNak);
+
+        client.addresses = {on_cable(22)};  // of one who says nothing for now
+        EXPECT_EQ(client.offer_to(3), 22);
+        EXPECT_EQ(client.verdict(3, join(asking_for(22), kList)), kNak);
+        EXPECT_EQ(client.offer_to(3), 23);
+        EXPECT_EQ(client.verdict(3, join(asking_for(23), kList)), kAck);
+        client.addresses = {on_cable(23)};
+        EXPECT_EQ(client.offer_to(3), 23);
+        EXPECT_EQ(client.verdict(3, kList, on_cable(23)), kAck) << "it is its own";
     });
 }
 
@@ -213,6 +223,7 @@ TEST(Dhcp, TellsTheProxyANameThatComesBeforeTheAddress) {
         for (const auto& [name, is_known] : {std::pair{"WPADx", false}, {"phone", true}}) {
             client.offer_to(1);
             client.verdict(1, join(Bytes{12, 5}, text(name), asking_for(20), kList));
+            client.addresses = {kHost};
             client.send(udp4({kHost, 4000}, {kModuleOnCable, 53},
                              join(be32(0x100), be16(1), Bytes(6), Bytes{5}, text(name), Bytes{0},
                                   be32(0x10001))));

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "dataservices/netservice/ipv4/inner.h"
+#include "dataservices/netservice/port/hooks.h"
 #include "dataservices/netservice/port/shares.h"
 
 namespace {
@@ -121,8 +122,7 @@ int send_request(arp_entry& entry) {
         net::free_all(entry.pending);
         return is_own ? net::kNoRoute : net::kNoEntry;
     }
-    send(iface, {Message::kRequest, iface->mac(), iface->address, {}, entry.address},
-         net::kLinkBroadcast);
+    arp_ask(entry.address, iface);
     return net::kQueued;
 }
 
@@ -171,6 +171,11 @@ int arp_resolve_send(net_pkt* packet, ip_addr next_hop) {
     return known != nullptr ? net::kQueued : send_request(entry);
 }
 
+void arp_ask(ip_addr address, net_if* iface) {
+    send(iface, {Message::kRequest, iface->mac(), iface->address, {}, address},
+         net::kLinkBroadcast);
+}
+
 int arp_input(net_pkt* packet) {
     net_if* iface = packet->iface;
     Message message;
@@ -192,8 +197,11 @@ int arp_input(net_pkt* packet) {
         ++iface->mib.ifInDiscards;
         return net::kDropped;
     }
-    if (entry == nullptr && is_for_us && message.sender != 0)
-        entry = &create(message.sender, iface);
+    if (is_for_us && message.sender != 0) {
+        if (entry == nullptr) entry = &create(message.sender, iface);
+        if (net::hooks.neighbour_seen != nullptr)
+            net::hooks.neighbour_seen(message.sender, message.sender_mac);
+    }
     if (entry != nullptr) resolve(*entry, message.sender_mac);
     return is_for_us ? net::kOk : net::kDropped;
 }

@@ -146,6 +146,8 @@ int ip_route_del(ip_addr destination, ip_addr mask, int index);
 // ---- ARP
 
 int arp_delete(ip_addr address, const net_if* iface);  // 0 and null match all; how many went
+// Asks who has the address; `net::hooks.neighbour_seen` hears the answer.
+void arp_ask(ip_addr address, net_if* iface);
 
 // ---- For the start-up, its tasks and the ping engine
 

@@ -79,6 +79,8 @@ struct Hooks {
     bool (*nat_holds_port)(std::uint16_t port);  // under the stack lock
     bool (*dhcp_open)();  // the server's endpoint; false when it cannot be opened
     void (*dhcp_close)();
+    // Who has asked or answered the module by ARP. Under the stack lock.
+    void (*neighbour_seen)(ip_addr address, const MacAddress& mac);
     int (*dns_proxy_start)();
     void (*dns_proxy_task)();  // each time that `Signal::kDnsProxy` is woken
     // Not 0 when it is done.

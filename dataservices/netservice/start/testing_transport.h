@@ -1,6 +1,8 @@
 // For tests: whole UDP and TCP packets as another host would make them, and that host on the cable.
 #pragma once
 
+#include <algorithm>
+#include <optional>
 #include <string_view>
 
 #include "dataservices/netservice/start/testing.h"
@@ -35,7 +37,7 @@ inline Bytes tcp4(At from, At to, std::uint8_t flags, std::uint32_t sequence = 1
     return with_ports(from, to, net::kTcp, rest, 16, {});
 }
 
-// It speaks IPv4 packets, and answers the module's ARP requests for any address.
+// It speaks IPv4 packets, and answers the module's ARP requests.
 class Host {
   public:
     void send(const Bytes& packet) { cable.send(net::kTypeIpv4, packet); }
@@ -54,9 +56,14 @@ class Host {
     }
 
     Cable cable;
+    std::optional<std::vector<ip_addr>> addresses;  // nothing: it has any
 
   private:
     void answer_arp(const Bytes& request) {
+        const auto is_asked_for = [&](ip_addr one) {
+            return bytes_of(one) == part(request, 24, 4);
+        };
+        if (addresses && std::ranges::none_of(*addresses, is_asked_for)) return;
         cable.send(net::kTypeArp, join(part(request, 0, 6), be16(2), kHostMac, part(request, 24, 4),
                                        part(request, 8, 10)));
     }
