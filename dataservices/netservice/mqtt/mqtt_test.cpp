@@ -1112,8 +1112,11 @@ TEST(MqttRequests, AModuleHearsOfAllThatABrokerAnswersAtOnce) {
         constexpr unsigned kMessages = 1000;
         const Socket listener = testing_inet::listening(1883);
         Guest guest;
+        GuestClient other(guest, listener, "other");
         const GuestClient own(guest, listener, "id");
         ASSERT_EQ(guest.ask(66297, own.client, guest.memory->routine), 0);
+        other.broker.reset();
+        sleep_ms(1000);
         guest.on_call = [] { sleep_ms(10); };
         const auto *const topic = guest.put("t"), *const text = guest.put("x");
         guest.run([&] {
@@ -1124,6 +1127,17 @@ TEST(MqttRequests, AModuleHearsOfAllThatABrokerAnswersAtOnce) {
         while (sent.size() < 8 * kMessages) sent += own.broker->receive();
         for (unsigned i = 0; i < kMessages; ++i) answers += "\x40\2" + sent.substr(8 * i + 5, 2);
         own.broker->send(answers + "\x30\3\0\1t"s);
+
+        mqtt_config config = config_of("other");
+        config.non_blocking = 1;
+        config.connect_timeout_s = 5;
+        ASSERT_EQ(guest.ask(66289, other.client, guest.put(config)), 0);
+        other.broker.emplace(listener.accept());
+        other.broker->receive();
+        other.broker->send(kAccepted);
+        sleep_ms(6500);
+        EXPECT_EQ(guest.ask(66291, other.client, topic, text, 1, 0, 0), 0) << "it is connected";
+
         sleep_ms(30'000);
         EXPECT_EQ(guest.calls.size(), kMessages + 1) << "with a message behind them";
         EXPECT_EQ(own.broker->receive(sock::kDoNotWait), "error 6") << "and repeats none";

@@ -226,7 +226,9 @@ bool mqtt_process_conn_rx(Connection& conn) {
     for (unsigned i = 0; i < kMostPacketsInARound && net::long_ticks() < end; ++i) {
         if (!conn.is_alive() || conn.is_with_caller || conn.queue.is_stuffed()) return true;
         // Its callbacks would be lost: after an outage, a broker acknowledges thousands at once.
-        if (modules::is_behind(conn.config.owner)) return false;
+        // But another one's greeting cannot wait for that.
+        const bool is_greeted = conn.state == State::kMqttConnected;
+        if (is_greeted && modules::is_behind(conn.config.owner)) return false;
         Buffer packet;
         const Arrival got = read_packet(conn, packet);
         if (got == Arrival::kNotYet) return true;
