@@ -44,6 +44,8 @@ constexpr std::pair<const char*, const char*> kSpells[] = {
     {"set psm 0", "set psm 1"},
     {"agent silent", "agent speaks"},
     {"client silent", "client speaks"},
+    {"agent slow", "agent quick"},
+    {"client slow", "client quick"},
     {"agent busy", "agent calm"},
     {"client busy", "client calm"},
     {"cable out", "cable in"},
@@ -76,6 +78,9 @@ class Sky {
 
     std::vector<Step> storm() {
         for (int mishaps = between(10, 40); mishaps > 0; --mishaps) add_mishap();
+        // All the while the vending machine is in use, unless a mishap ends that.
+        for (const char* use : {"agent busy", "client busy", "at AT#SELL=0,1", "at AT#SELL=1,1"})
+            steps_.push_back({between(0, kStormMs / 2), use});
         std::ranges::stable_sort(steps_, {}, &Step::ms);
         return std::move(steps_);
     }
@@ -192,6 +197,10 @@ class Storm {
         } else if (who == "agent" || who == "client") {
             scripted::Manager& server = who == "agent" ? users_.agent_server : users_.client_server;
             if (what == "silent" || what == "speaks") server.is_silent = what == "silent";
+            if (what == "slow" || what == "quick") {
+                server.delay_s = what == "slow" ? 3 : 0;
+                server.loses = what == "slow" ? 30 : 0;
+            }
             if (what == "restarts") server.restart();
             if (what == "reads") server.read();
             if (what == "writes") server.write();

@@ -215,6 +215,12 @@ void change(int tray, int item, std::int32_t value) {
     }
 }
 
+void tell_again(int tray) {
+    for (int i = 0; i < observer_count; ++i) {
+        observers[i].is_due |= observers[i].request.instance_id == tray;
+    }
+}
+
 bool answer(const lwm2m_info& request, std::uint8_t code, std::uint32_t number = 0) {
     const lwm2m_obj_info path{request.obj_mask, request.object_id, request.instance_id,
                               request.resource_id, 0};
@@ -367,6 +373,7 @@ void obey(const lwm2m_info& request) {
         case LWM2M_MSG_EVENT:
             if (request.event == LWM2M_EVENT_RESTART || request.event == LWM2M_EVENT_FACTORY_RESET)
                 begin();
+            if (request.event == LWM2M_EVENT_MESSAGE_LOST) tell_again(request.instance_id);
     }
 }
 
