@@ -216,6 +216,12 @@ TEST(DnsProxy, WaitsForASilentServerOnlyOnce) {
         sleep_ms(600'000);
         EXPECT_EQ(ends.address_of("\4web5"), bytes_of(kFound));
         EXPECT_EQ(ends.last_server, address_on(1, 3)) << "it may know more";
+
+        ends.first_refuses = true;  // as a private one does with names of the internet
+        EXPECT_EQ(ends.address_of("\4web6"), bytes_of(kFound));
+        ends.first_refuses = false;
+        EXPECT_EQ(ends.address_of("\4web7"), bytes_of(kFound));
+        EXPECT_EQ(ends.last_server, address_on(1, 3)) << "it is not silent";
     });
 }
 
