@@ -60,12 +60,6 @@ bool coap_was_response(coap_session_id session, std::uint16_t message_id);
 void coap_keep_whole(coap_session_id session, const coap_message& request,
                      const coap_message& response, std::uint32_t end);
 bool coap_take_whole(coap_session_id session, const coap_message& request, coap_message& response);
-// For a read that is answered later: which block the peer wants of the response that follows by
-// itself, at most so large. The second call is for such a response, keeps it as above, and is false
-// when it may leave whole. So may notifications: a peer that has missed the next one would join one
-// to the rest of that.
-void coap_note_read(coap_session_id session, const coap_message& request, std::uint16_t largest);
-bool coap_keep_late_whole(coap_session_id session, const coap_message& response, coap_block* asked);
 // Once the peer has the first block of another content, whose request is not known.
 void coap_forget_wholes(coap_session_id session);
 

@@ -1,7 +1,5 @@
 #include "dataservices/iot_app/coap/dxi_coap.h"
 
-#include <cstring>
-
 #include "dataservices/iot_app/coap/calls.h"
 #include "dataservices/iot_app/coap/coap.h"
 #include "dataservices/iot_app/coap/transaction.h"
@@ -76,18 +74,6 @@ std::uint32_t content_of(const coap_message& request) {
     const bool is_for_links = request.accept_count != 0 && request.accept[0] == kLinkFormat;
     return coap_kit::sum_of({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}) ^
            is_for_links;
-}
-
-// What `coap_note_read` keeps among the answers, by the request's token.
-struct NotedRead {
-    std::uint32_t content;
-    coap_block block;  // its size is 0 when none was asked for
-};
-
-coap_kit::Mark mark_of_read(const Tag& token) {
-    return {.sum = coap_kit::sum_of({token.bytes, token.view().size()}),
-            .id = token.length,
-            .code = kContent};
 }
 
 int answer(ConnectionResult result) {
@@ -303,40 +289,6 @@ bool coap_take_whole(coap_session_id id, const coap_message& request, coap_messa
                if (copy == nullptr) return kNoMemory;
                coap_replace_payload(&response, copy, whole->content.size());
                coap_set_content_format(&response, whole->format);
-               return kOk;
-           }) == kOk;
-}
-
-void coap_note_read(coap_session_id id, const coap_message& request, std::uint16_t largest) {
-    if (request.code != kGet) return;
-    const bool has_block = request.has(kBlock2) && !request.has(kObserve);
-    NotedRead read{has_block ? content_of(request) : 0, has_block ? request.block2 : coap_block{}};
-    read.block.size = std::min(read.block.size, largest);
-    std::uint8_t bytes[sizeof read];
-    std::memcpy(bytes, &read, sizeof read);
-    with_locked_session(id, [&](Session& session) {
-        const coap_kit::Mark mark = mark_of_read(request.token);
-        const std::uint32_t now_s = lwm2m_gettime();
-        // An earlier one with this token may have asked for blocks.
-        if (has_block || session.answers.find(mark, now_s))
-            session.answers.keep(mark, bytes, now_s);
-        return kOk;
-    });
-}
-
-bool coap_keep_late_whole(coap_session_id id, const coap_message& response, coap_block* asked) {
-    return with_locked_session(id, [&](Session& session) {
-               const std::uint32_t now_s = lwm2m_gettime();
-               const auto bytes = session.answers.find(mark_of_read(response.token), now_s);
-               NotedRead read{};
-               if (bytes && response.code == kContent)
-                   std::memcpy(&read, bytes->data(), sizeof read);
-               if (read.block.size == 0) return kFailed;
-               *asked = read.block;
-               session.answers.keep_whole(
-                   read.content,
-                   {response.content_format, {response.payload, response.payload_length}},
-                   read.block.offset + read.block.size < response.payload_length, now_s);
                return kOk;
            }) == kOk;
 }

@@ -264,7 +264,6 @@ bool lwm2m_client::serve_packet(lwm2m_context* context, coap_session_id session,
     if (message.has(coap::kBlock1)) confirm_block(exchange);
     const std::uint8_t result = route(exchange);
     if (result == coap::kContent) keep_whole(exchange);
-    if (result == kAnswerLater) coap_note_read(session, message, kLargestBlock);
     const bool is_answered = complete(message, *response, result);
     note_message();
     if (is_answered) send(session, *response);

@@ -156,16 +156,6 @@ bool cut_block(const coap_block* asked, coap_message& response) {
     return true;
 }
 
-bool cut_late_block(coap_session_id session, coap_message& response) {
-    coap_block asked;
-    if (!coap_keep_late_whole(session, response, &asked)) return false;
-    if (!cut_block(&asked, response)) {
-        response.code = coap::kBadOption;
-        response.payload_length = 0;
-    }
-    return true;
-}
-
 Message new_request(const lwm2m_server* server, coap::Code method) {
     coap_message* message = nullptr;
     if (dxi_Coap_Init_Message(server->session, &message, coap::kConfirmable, method) != coap::kOk)

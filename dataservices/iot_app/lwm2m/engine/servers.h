@@ -155,9 +155,6 @@ using Message = std::unique_ptr<coap_message, FreeMessage>;
 // Leaves the block of a response that is asked for; null: none was, and a long response begins with
 // its first. False, and nothing, when there is no such block.
 bool cut_block(const coap_block* asked, coap_message& response);
-// The same for one that follows by itself. False when its request has asked for none. Without the
-// engine's lock: the session may be shaking hands.
-bool cut_late_block(coap_session_id session, coap_message& response);
 
 // A confirmable request; null on failure.
 Message new_request(const lwm2m_server* server, coap::Code method);

@@ -253,7 +253,6 @@ coap::Result transmit(Outgoing& out, lwm2m_app_data& data) {
     } else if (data.msg_type == LWM2M_APP_NOTIFICATION) {
         parameters.message_id = &data.coap_message_id;
     }
-    cut_late_block(out.session, *out.message);
     const int result = dxi_Coap_Send_Message(out.session, out.message.get(), &parameters);
     if (result == coap::kOk && out.sent_id) (void)out.message.release();  // to its transaction
     return coap::Result{result};

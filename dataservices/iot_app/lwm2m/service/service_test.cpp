@@ -594,40 +594,6 @@ TEST(Applications, ReachAServerSoonAfterALongSilence) {
     });
 }
 
-TEST(Applications, AnswerInBlocksThatTheServerHasRoomFor) {
-    run_served([](Manager& server) {
-        Application one;
-        EXPECT_EQ(one.create(3303, 0), 0);
-        while (!server.next(5).empty()) continue;
-        const auto ask = [&](const char* request, int block) {
-            one.news();
-            return server.ask(request, [=](coap_message& it) {
-                if (block >= 0) coap_set_block2(&it, block, false, 64);
-            });
-        };
-        const auto send = [&](lwm2m_app_message_type type, char letter) {
-            const std::string text = std::string(64, letter) + std::string(10, char(letter + 1));
-            lwm2m_app_data data = one.answer(coap::kContent);
-            data.msg_type = type;
-            data.payload = reinterpret_cast<const std::uint8_t*>(text.data());
-            data.payload_length = text.size();
-            EXPECT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
-            const std::string heard = server.next();
-            return heard.substr(0, heard.find_last_of(' ') + 2);
-        };
-        EXPECT_EQ(ask("get /3303/0/1", 0), "ack");
-        EXPECT_EQ(send(LWM2M_APP_RESPONSE, 'a'), "2.05 0/1/64 a");
-        EXPECT_EQ(ask("get /3303/0/1", 1), "2.05 1/0/64 bbbbbbbbbb");
-        EXPECT_EQ(one.news(), "") << "it is the rest of the same answer";
-        EXPECT_EQ(ask("get /3303/0/1", -1), "ack");
-        EXPECT_EQ(send(LWM2M_APP_RESPONSE, 'c'), "2.05 c");
-
-        EXPECT_EQ(ask("observe /3303/0/2", 0), "ack");
-        EXPECT_EQ(send(LWM2M_APP_NOTIFICATION, 'd'), "2.05 #0 d")
-            << "whole: when the next one is lost, the rest would be from that";
-    });
-}
-
 TEST(Applications, HearOnceOfAnOrderThatTheNetworkHasDoubled) {
     run_served([](Manager& server) {
         Application one;
