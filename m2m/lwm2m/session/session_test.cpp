@@ -167,6 +167,22 @@ TEST(Session, TellsWhatIsOrderedAlsoRightBehindARing) {
     });
 }
 
+TEST(Session, TellsWhatIsWrittenUntilItHasLeftItsServers) {
+    with_agent([](Listener& host, auto&) {
+        const m2mb_lwm2m_uri value{3, kObject, 0, 2, 0};
+        const M2MB_LWM2M_MON_REQ_T watch{M2MB_LWM2M_MON_SET, 1};
+        host.enable({1, 1, 1, 3});
+        EXPECT_EQ(1, m2mb_lwm2m_mon(host, &value, &watch));
+        EXPECT_EQ("10:0,0", host.heard());
+        EXPECT_EQ("1:0,5 60:6,1", host.disable());
+        EXPECT_EQ(1, m2mb_lwm2m_write(host, &value, "abc", 3));
+        EXPECT_EQ("4:0,0 64:4,0", host.heard()) << "it waits for the host's word";
+        EXPECT_EQ("2:0,6", host.ack());
+        EXPECT_EQ(1, m2mb_lwm2m_write(host, &value, "def", 3));
+        EXPECT_EQ("4:0,0 64:4,0", host.heard()) << "its servers have yet to answer";
+    });
+}
+
 TEST(AgentApi, RefusesWhatCannotBeAsked) {
     with_agent([](Listener& host, auto&) {
         const m2mb_lwm2m_uri uri{3, kObject, 0, 2, 0}, instance{2, kObject, 0, 0, 0};
