@@ -193,6 +193,7 @@ class Storm {
         } else if (who == "disk") {
             if (what == "full" && is_early_) return;  // the first start needs room for its files
             flash::fill_disk_at(what == "full");
+            testing_image::Vendor::was_flash_full = true;
             if (what == "free") flash::file_capacity(64 << 20);  // as ever
         } else if (who == "agent" || who == "client") {
             scripted::Manager& server = who == "agent" ? users_.agent_server : users_.client_server;

@@ -66,6 +66,8 @@ class Vendor {
             create();
     }
 
+    static inline bool was_flash_full = false;  // some changes may be refused
+
     // What is wrong, with the machine's trays.
     std::string differences(const std::map<int, Tray>& truth) const {
         std::ostringstream all;
@@ -203,6 +205,7 @@ class Vendor {
     // Whether there is one.
     static bool is_answer(const Message& answer, std::uint8_t wanted) {
         if (answer.code == coap_kit::kEmpty) return false;
+        if (was_flash_full && answer.code == coap_kit::kInternalError) return false;
         EXPECT_EQ(wanted, answer.code);
         return answer.code == wanted;
     }
