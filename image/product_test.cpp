@@ -145,8 +145,10 @@ class AgentsHost {
     // What a server has written.
     void take(int tray, int item) {
         if (tray >= kTrays && read(tray, 0) == 0) {
-            trays[tray] = {};
             change(tray, 0, kInUse);
+            trays[tray].dispensed = 0;
+            for (int own = 1; own < kFirstOrdered; ++own)  // changed already, if the host was late
+                trays[tray].values[own] = read(tray, own).value_or(0);
         }
         if (const auto value = read(tray, item)) {
             trays[tray].values[item] = *value;
@@ -193,7 +195,7 @@ class ClientsHost {
         char id[9], value[20];
         if (std::sscanf(line.c_str(), "+M2MREQ:\"/%*d/%d/%d\",%d,\"%19[^\"]", &tray, &item, &type,
                         value) == 4) {
-            if (tray == kNoId) tray = std::prev(trays.end())->first;
+            if (tray == kNoId) tray = created_;
             return change(tray, item, std::strtoul(value, nullptr, 0));  // TLV comes as 0x...
         }
         const int found =
@@ -215,9 +217,9 @@ class ClientsHost {
                 observed_.erase(id);
                 break;
             case LWM2M_MSG_CREATE:
-                tray = std::prev(trays.end())->first + 1;
-                trays[tray];
-                create(tray);
+                for (created_ = kTrays; trays.contains(created_);) ++created_;
+                trays[created_];
+                create(created_);
                 port_.does("+M2MSENDMSG=" + std::string(id) + ",65");
                 break;
             case LWM2M_MSG_DELETE:
@@ -289,6 +291,7 @@ class ClientsHost {
     std::map<std::string, Path> observed_;  // by the request's id
     std::set<std::string> due_;
     std::uint64_t woken_ = 0;
+    int created_ = kNoId;  // the last one that a server has wanted
 };
 
 // ---- Both at work
@@ -309,6 +312,7 @@ class Product {
             settle();  // what the module has not been told by then is lost with it
             for (const char* step : {"3", "4"})
                 port_.does(std::string("#M2MRUN=") + step + ",\"vending.bin\"");
+            await_module();
             work(busy_s_, true);
             settle();
             work(busy_s_, true, !Host::kAnswersExecutesItself);
@@ -329,7 +333,7 @@ class Product {
             life_.live([&] {
                 testing_kernel::sleep_ms(8000);
                 host_.begin();
-                while (!port_.does(Host::kSell + std::string("0"))) work(1, false);
+                await_module();
                 body();
                 server_.restart();
                 for (int i = 0; i < 2; ++i)
@@ -346,6 +350,10 @@ class Product {
             vendors_[i].take_over(testing_host::read_file(folder / std::to_string(i)));
         host_.trays = read_trays(folder / "host");
     }
+    // Until then it has no trays.
+    void await_module() {
+        while (!port_.does(Host::kSell + std::string("0"))) work(1, false);
+    }
     void settle() {
         for (int i = 0; i < 40 && !differences().empty(); ++i) work(10, false);
         EXPECT_EQ("", differences());
@@ -360,7 +368,7 @@ class Product {
             for (std::string line; !(line = port_.news()).empty();) host_.hear(line);
             if (is_busy && draw(2) == 0) {
                 const auto tray = std::next(host_.trays.begin(), draw(host_.trays.size()));
-                host_.change(tray->first, draw(kFirstOrdered), draw(1'000'000));
+                host_.change(tray->first, 1 + draw(kFirstOrdered - 1), draw(1'000'000));
             }
             host_.work();
             testing_kernel::sleep_ms(1000);

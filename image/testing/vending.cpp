@@ -138,13 +138,16 @@ bool look_for(int tray) {
     if (book.trays[tray].values[0] != 0) return true;
     book.keep(tray, {});
     change(tray, 0, 1);
-    return book.trays[tray].is_there();
+    for (int item = 1; item < kFirstOrdered; ++item) {  // changed already, if the module was late
+        if (!fetch(tray, item)) return false;
+    }
+    return true;
 }
 
 void sell() {
-    const int tray = draw(kMostTrays), item = draw(kFirstOrdered);
+    const int tray = draw(kMostTrays), item = 1 + draw(kFirstOrdered - 1);
     if (book.trays[tray].is_there())
-        change(tray, item, 1 + (draw(2) == 0 ? draw(100) : draw(1'000'000'000)));
+        change(tray, item, draw(2) == 0 ? draw(100) : draw(1'000'000'000));
 }
 void obey(int tray, int item) {
     if (item < kItems) {
