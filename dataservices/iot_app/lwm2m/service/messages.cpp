@@ -18,8 +18,10 @@ using namespace lwm2m_service;
 namespace {
 
 constexpr std::uint8_t kShortIdSize = 2;
-constexpr std::uint32_t kMostOnTheWay = 64;  // of one module's handle
-constexpr int kIsConnecting = 1;             // no `lwm2m_result`: the message has to wait
+// Of one module's handle. A module that begins tells all its observers at once, and over a slow
+// network each acknowledgement takes seconds. The answers to requests still find room.
+constexpr std::uint32_t kMostOnTheWay = kMostWatchers + 64;
+constexpr int kIsConnecting = 1;  // no `lwm2m_result`: the message has to wait
 
 // A confirmable message on its way. Its transaction knows only the id: a session that is destroyed
 // calls nobody, so these are kept where they can be found and freed.

@@ -62,6 +62,8 @@ using lwm2m_client::each;
 
 // Of one module: its instances, and its observations of a generation, for each handle.
 inline constexpr std::uint32_t kMostHandles = 4, kMostRecords = 128;
+// Of one application: the servers' observations.
+inline constexpr std::uint32_t kMostWatchers = 256;
 
 extern lwm2m_app_ctx* applications;
 extern const dxi::Owned kHandles;

@@ -165,6 +165,32 @@ TEST(ModuleApplication, WithoutAPoolItKeepsNoChangeFromTheOthers) {
     });
 }
 
+TEST(ModuleApplication, AnswersAlsoWhileAllItsObserversHaveYetToAcknowledge) {
+    run_served([](Manager& server) {
+        Module module;
+        ASSERT_EQ(module.ask(66340, module.handle, module.tree(3303, 0)), 0);
+        ASSERT_EQ(server.next(), "POST /rd/5a");
+        ASSERT_EQ(server.ask("get /3303/0/5700"), "ack");
+        const lwm2m_info& request = *module.got<lwm2m_info>();
+        lwm2m_app_data message{};
+        message.msg_type = LWM2M_APP_NOTIFICATION;
+        message.obj_mask = request.obj_mask;
+        message.object_id = request.object_id;
+        message.code = coap::kContent;
+        message.is_confirmable = 1;
+        message.msg_id_len = request.msg_id_len;
+        std::ranges::copy(request.msg_id, message.msg_id);
+        auto* const data = module.put(message);
+        constexpr int kObservers = 256, kAnswers = 64;
+        for (int i = 0; i < kObservers; ++i)
+            ASSERT_EQ(module.ask(66316, module.handle, data), 0) << i;
+        data->msg_type = LWM2M_APP_RESPONSE;
+        for (int i = 0; i < kAnswers; ++i)
+            ASSERT_EQ(module.ask(66316, module.handle, data), 0) << i;
+        EXPECT_EQ(module.ask(66316, module.handle, data), LWM2M_NO_MEMORY);
+    });
+}
+
 TEST(ModuleApplication, ItsStatusWordLastsForTheCall) {
     run_served([](Manager& server) {
         Module module;

@@ -20,8 +20,7 @@ using namespace lwm2m_service;
 namespace {
 
 constexpr std::size_t kRecordSize = 24, kShortIdSize = 2;
-// Of one application; and of all, also of those that have ended.
-constexpr std::size_t kMostOfOne = 256, kMostOfAll = 1024;
+constexpr std::size_t kMostOfAll = 1024;  // watchers, also of applications that have ended
 constexpr int kMostAtOnce = 10;  // are told: each callback takes a while, in which nobody is served
 constexpr std::uint32_t kQuietSeconds = 5;
 
@@ -206,7 +205,8 @@ bool lwm2m_service::make_room(lwm2m_handle application, const lwm2m_info& reques
         }
         return oldest != nullptr && end(*oldest);
     };
-    return has_room(kMostOfOne, [=](const Watcher& it) { return it.application == application; }) &&
+    return has_room(kMostWatchers,
+                    [=](const Watcher& it) { return it.application == application; }) &&
            has_room(kMostOfAll, [](const Watcher&) { return true; });
 }
 
