@@ -186,12 +186,20 @@ class ClientsHost {
     void begin() {
         while (!port_.does("+M2MINIT")) testing_kernel::sleep_ms(1000);
         port_.does("+M2MREQ=1,0");
+        port_.does("+M2MEVENT=1,0");
         const bool is_new = trays.empty();
         for (int tray = 0; is_new && tray < kTrays; ++tray) trays[tray];
         for (const auto& [tray, _] : trays) create(tray);
     }
     void hear(const std::string& line) {
         int type, tray = -1, item = -1;
+        if (std::sscanf(line.c_str(), "+M2MEVENT: %d", &type) == 1) {
+            if (type == LWM2M_EVENT_RESTART) return restart();  // it has forgotten the host
+            for (const auto& [id, _] : observed_) {
+                if (type == LWM2M_EVENT_MESSAGE_LOST) due_.insert(id);
+            }
+            return;
+        }
         char id[9], value[20];
         if (std::sscanf(line.c_str(), "+M2MREQ:\"/%*d/%d/%d\",%d,\"%19[^\"]", &tray, &item, &type,
                         value) == 4) {
@@ -317,6 +325,7 @@ class Product {
             settle();
             work(busy_s_, true, !Host::kAnswersExecutesItself);
         });
+        if (testing::Test::HasFatalFailure()) return;  // nobody has the books
         in_a_life([this] {
             work(busy_s_, true);
             settle();
@@ -355,7 +364,8 @@ class Product {
         while (!port_.does(Host::kSell + std::string("0"))) work(1, false);
     }
     void settle() {
-        for (int i = 0; i < 40 && !differences().empty(); ++i) work(10, false);
+        for (int i = 0; i < 40 && (server_.awaits_answers() || !differences().empty()); ++i)
+            work(10, false);
         EXPECT_EQ("", differences());
     }
     void work(int seconds, bool is_busy, bool executes = true) {

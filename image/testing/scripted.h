@@ -7,6 +7,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdint>
 #include <functional>
@@ -131,6 +132,9 @@ class Manager {
         request.token = coap_kit::Token(token);
         orders_[id_] = {encoded(request), std::move(done), {}};
         repeat(id_, 0);
+    }
+    bool awaits_answers() const {
+        return std::ranges::any_of(orders_, [](const auto& one) { return !one.second.number; });
     }
 
     // Sessions and registrations are forgotten.
