@@ -217,6 +217,7 @@ ask() {
 for i in $(seq 30); do
     server=$(ask)
     [ -z "$server" ] || break
+    sleep 0.2  # nothing leaves before the host has made sure of its address
 done
 echo "$server"
 dig +short +tries=20 +time=1 "@$server" both.test AAAA
