@@ -156,7 +156,7 @@ TEST(Dhcp, LetsClientsKeepTheirAddressesWhenItHasForgottenThem) {
         EXPECT_EQ(client.verdict(1, kList, on_cable(20)), kAck);
         EXPECT_EQ(client.verdict(3, join(asking_for(20), kList)), kNak);
 
-        client.addresses = {on_cable(22)};  // of one who says nothing for now
+        client.addresses = {on_cable(22)};  // of one who has yet to renew its lease
         EXPECT_EQ(client.offer_to(3), 22);
         EXPECT_EQ(client.verdict(3, join(asking_for(22), kList)), kNak);
         EXPECT_EQ(client.offer_to(3), 23);
