@@ -34,9 +34,7 @@ class TimeBases : public NamedService {
            [this](Client& client, const time_register_req& in, time_register_resp&) {
                for (const std::uint16_t message : kBaseChanged) client.want(message, in.one != 0);
                // The firmware does not store what it was told here.
-               if (in.one != 0 && offsets_[kTimeOfDay] != 0) {
-                   indicate(client, kTimeBaseChanged1, time_of_day());
-               }
+               if (in.one != 0 && offsets_[kTimeOfDay] != 0) tells_.start(0);
            });
         on(kTimeGetLeapSeconds,
            [](time_leap_seconds_resp& out) { out.leap_seconds = kLeapSeconds; });
@@ -72,6 +70,9 @@ class TimeBases : public NamedService {
     }
 
     std::array<std::int64_t, 13> offsets_{};
+    // Tells a new client, behind the answer to its registration. It does not wait for an answer
+    // that is late: the firmware may set another offset meanwhile.
+    Timer tells_{[this] { indicate(kTimeBaseChanged1, time_of_day()); }};
 };
 
 TimeBases& bases() {

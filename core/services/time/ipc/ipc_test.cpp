@@ -107,6 +107,20 @@ TEST(TimeIpc, AChangeIsTakenThatMeetsALateAnswer) {
     });
 }
 
+TEST(TimeIpc, WhatWasSetLastHoldsOverLateAnswers) {
+    testing_pcx::run([] {
+        start();
+        script("down time");
+        set_ahead(60'000);
+        script("late time 0x20 1500\nlate time 0x21 1500\nup time");
+        sleep_ms(500);
+        set_ahead(60'000);
+        sleep_ms(2000);
+        EXPECT_LT(abs(modem_ahead() - 2min), 10ms);
+        EXPECT_NEAR(time_genoff_get_offset(kTimeBaseTod), 120'000, 10);
+    });
+}
+
 TEST(TimeIpc, BothKeepOneClockWhateverTheServiceDoes) {
     testing_pcx::run([] {
         start();
