@@ -97,10 +97,14 @@ std::optional<std::uint32_t> dhcps_lease_for_mac(const Client& client) {
     return {};
 }
 
+// In the place that has been free for longest. So all ten hold an address before the pool has no
+// fresh one left, and only theirs are offered again.
 bool dhcps_lease_add(const Client& client, std::uint32_t address) {
-    Lease* lease = std::ranges::find(g.leases, false, &Lease::is_in_use);
-    if (lease != g.leases.end()) *lease = {address, client, true, time_of_request()};
-    return lease != g.leases.end();
+    const auto order = [](const Lease& one) { return std::pair(one.is_in_use, one.last_asked); };
+    Lease& lease = *std::ranges::min_element(g.leases, {}, order);
+    if (lease.is_in_use) return false;
+    lease = {address, client, true, time_of_request()};
+    return true;
 }
 
 void dhcps_lease_mark(std::uint32_t address, bool is_in_use) {

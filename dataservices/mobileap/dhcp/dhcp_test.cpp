@@ -134,6 +134,19 @@ TEST(Dhcp, ServesNewClientsInPlaceOfThoseWhoseLeasesHaveRunOut) {
     });
 }
 
+TEST(Dhcp, ServesTenAtOnceWhenAllAddressesHaveBeenGivenBack) {
+    with_server([](Client& client) {
+        for (std::uint8_t n = 1; n <= 41; ++n) {
+            EXPECT_EQ(client.offer_to(n), 19 + n);
+            client.ask(dhcp_message(kRelease, n, {}, on_cable(19 + n)));
+        }
+        for (std::uint8_t n = 101; n <= 110; ++n) {
+            const int offered = client.offer_to(n);
+            EXPECT_EQ(client.verdict(n, join(asking_for(offered), kList)), kAck) << offered;
+        }
+    });
+}
+
 TEST(Dhcp, GivesWhatIsGivenBackToWhoHasAskedInVain) {
     with_server([](Client& client) {
         for (std::uint8_t n = 1; n <= 10; ++n) EXPECT_EQ(client.offer_to(n), 19 + n);
