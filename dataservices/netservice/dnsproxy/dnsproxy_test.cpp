@@ -225,6 +225,23 @@ TEST(DnsProxy, WaitsForASilentServerOnlyOnce) {
     });
 }
 
+TEST(DnsProxy, WaitsForASilentServerOnlyOnceAlsoBesideOneThatRefuses) {
+    with_proxy([](Ends& ends) {
+        dns::Servers servers;
+        for (const std::uint8_t host : {5, 3, 4}) {
+            const ip_addr server = address_on(1, host);
+            servers.add(sock::kInet, &server);
+        }
+        dns_proxy_enable(sock::kInet, 1, servers);
+        ends.first_refuses = true;
+        ends.network.on_packet = [answer = ends.network.on_packet](const Bytes& query) {
+            if (header4(query).destination != address_on(1, 5)) answer(query);
+        };
+        EXPECT_NE(ends.ask(question("\4web1"), 2500), Bytes());
+        EXPECT_EQ(ends.address_of("\4web2"), bytes_of(kFound));
+    });
+}
+
 // A network may name its only server twice.
 TEST(DnsProxy, TellsAtOnceThatTheOnlyServerRefuses) {
     with_proxy([](Ends& ends) {

@@ -254,8 +254,9 @@ bool serve(Place& place, bool may_ask) {
         if (record.refusals == 0 || net::long_ticks() < place.end_of_hope) return false;
         return answer(question, nullptr, dns::kServerFailure), true;
     }
-    // One that has refused is not silent: it costs no time, and may know the next name.
-    if (place.queries != 0 && record.refusals == 0 && record.answered_by) {
+    // When the first one refuses, it is not silent: it costs no time, and may know the next name.
+    const bool first_refuses = (record.refusals & 1) != 0;
+    if (place.queries != 0 && !first_refuses && record.answered_by) {
         ask_first_from_now_on(*record.answered_by, question.family());
     }
     return answer_from(record, question), true;
