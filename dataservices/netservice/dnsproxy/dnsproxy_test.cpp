@@ -213,7 +213,13 @@ TEST(DnsProxy, WaitsForASilentServerOnlyOnce) {
         ends.first_is_silent = false;
         EXPECT_EQ(ends.address_of("\4web4"), bytes_of(kFound));
         EXPECT_EQ(ends.last_server, address_on(1, 4));
-        sleep_ms(600'000);
+        sleep_ms(596'500);
+        const auto answer = std::exchange(ends.network.on_packet, nullptr);
+        EXPECT_EQ(ends.ask(question("\4late"), 3000), Bytes());
+        answer(ends.network.take().at(0));
+        ends.network.on_packet = answer;
+        sleep_ms(250);
+        EXPECT_EQ(ends.host.take().size(), 1u);
         EXPECT_EQ(ends.address_of("\4web5"), bytes_of(kFound));
         EXPECT_EQ(ends.last_server, address_on(1, 3)) << "it may know more";
 

@@ -211,7 +211,7 @@ void ask_first_from_now_on(const sock::Address& server, sock::Family family) {
     if (!source) return;
     const auto all = source->servers.all();
     const std::size_t place = std::ranges::find(all, server) - all.begin();
-    if (place == all.size() || place == source->first_server()) return;
+    if (place == all.size()) return;
     source->stand_in = place;
     source->end_of_stand_in = net::long_ticks() + kStandInTicks;
 }
@@ -254,9 +254,10 @@ bool serve(Place& place, bool may_ask) {
         if (record.refusals == 0 || net::long_ticks() < place.end_of_hope) return false;
         return answer(question, nullptr, dns::kServerFailure), true;
     }
-    // When the first one refuses, it is not silent: it costs no time, and may know the next name.
+    // A first one that refuses costs no time, and may know the next name.
     const bool first_refuses = (record.refusals & 1) != 0;
-    if (place.queries != 0 && !first_refuses && record.answered_by) {
+    const bool first_is_silent = !first_refuses && record.answered_by != record.asked[0];
+    if (place.queries != 0 && first_is_silent && record.answered_by) {
         ask_first_from_now_on(*record.answered_by, question.family());
     }
     return answer_from(record, question), true;
