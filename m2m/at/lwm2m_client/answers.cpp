@@ -392,6 +392,13 @@ void note_created(std::uint16_t object_id, std::uint16_t instance_id) {
     if (oldest != nullptr) oldest->made = {++last_turn, instance_id};
 }
 
+void note_brought_back(std::uint16_t object_id, std::uint16_t instance_id) {
+    for (Request& request : each(requests)) {
+        if (is_create(request, object_id) && !names_instance(request))
+            request.info.instance_id = instance_id;
+    }
+}
+
 bool awaits_creation(std::uint16_t object_id) {
     const Request* request = requests;
     while (request != nullptr && !is_create(*request, object_id)) request = request->next;

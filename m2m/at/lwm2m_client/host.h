@@ -71,6 +71,9 @@ void forget_request(std::uint16_t id);
 std::optional<std::uint16_t> end_observation(const lwm2m_info& cancel);  // what its id was
 void forget_requests();
 void note_created(std::uint16_t object_id, std::uint16_t instance_id);  // for a create's answer
+// Likewise, unless the host makes a new one: it may have forgotten what a server had wanted before
+// its restart, and choose that number again.
+void note_brought_back(std::uint16_t object_id, std::uint16_t instance_id);
 bool awaits_creation(std::uint16_t object_id);  // a server, of an instance that the host may choose
 void forget_creations();                        // a host that has restarted answers none
 // Once more, as soon as the client is awake: while it sleeps, it would refuse the answer.

@@ -311,6 +311,12 @@ TEST(HostCommands, EachCreateIsAnsweredWithTheInstanceThatWasMadeForIt) {
         const std::string fifth = wants("e");
         host.does({"CREATEOBJ=3303,5"});
         EXPECT_EQ(answer(fifth), "2.01 /3303/5");
+
+        // The host restarts, and has forgotten all but the first one.
+        host.does({"INIT", "REQ=1", "CREATEOBJ=3303,0"});
+        const std::string sixth = wants("f");
+        host.does({"CREATEOBJ=3303,1"});
+        EXPECT_EQ(answer(sixth), "2.01 /3303/1");
     });
 }
 
