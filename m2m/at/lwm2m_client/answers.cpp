@@ -379,17 +379,19 @@ void forget_requests() {
     while (requests != nullptr) forget_request(requests->id);
 }
 
+// Of more instances than creates the first ones were the host's own: it has just started.
 void note_created(std::uint16_t object_id, std::uint16_t instance_id) {
-    Request* oldest = nullptr;
+    const auto turn = [](const Request& it) { return has_made(it) ? it.made.turn : 0; };
+    Request* place = nullptr;
     for (Request& request : each(requests)) {
         if (!is_create(request, object_id)) continue;
         if (!names_instance(request)) {
-            if (!has_made(request)) oldest = &request;
+            if (place == nullptr || turn(request) <= turn(*place)) place = &request;
         } else if (request.info.instance_id == instance_id) {
             return;
         }
     }
-    if (oldest != nullptr) oldest->made = {++last_turn, instance_id};
+    if (place != nullptr) place->made = {++last_turn, instance_id};
 }
 
 void note_brought_back(std::uint16_t object_id, std::uint16_t instance_id) {

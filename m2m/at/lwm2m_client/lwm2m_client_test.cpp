@@ -298,6 +298,10 @@ TEST(HostCommands, EachCreateIsAnsweredWithTheInstanceThatWasMadeForIt) {
             while (!(told = acknowledged(server)).starts_with("2.01")) continue;
             return told;
         };
+        const std::string early = wants("0");  // while the host is still making its own
+        host.does({"CREATEOBJ=3303,10,11", "CREATEOBJ=3303,12"});
+        EXPECT_EQ(answer(early), "2.01 /3303/12");
+
         wants("a");
         const std::string second = wants("b"), third = wants("c");
         host.does({"CREATEOBJ=3303,1"});
