@@ -124,7 +124,7 @@ class AgentsHost {
         if (port_.does(command)) {
             trays[tray].values[item] = value;
         } else {
-            EXPECT_GE(tray, kTrays) << command;  // likewise
+            EXPECT_GE(tray, kTrays) << command;  // a server may have deleted it
         }
     }
     void work() {}
@@ -153,7 +153,7 @@ class AgentsHost {
         if (const auto value = read(tray, item)) {
             trays[tray].values[item] = *value;
         } else {
-            EXPECT_GE(tray, kTrays) << path(tray, item);  // others may be deleted
+            EXPECT_GE(tray, kTrays) << path(tray, item);  // likewise
         }
     }
     std::optional<int> read(int tray, int item) {
