@@ -41,7 +41,6 @@ class Module {
         next();  // the modem has opened it too
     }
     ~Module() {
-        put(mux::Command::kClose, {});
         hw::busy_wait(1);
         while (!modem::mux_take_back().empty()) sent_.pop_front();
     }

@@ -41,7 +41,6 @@ class UsbNetwork : public MuxChannel {
 
   private:
     void opened() override;
-    void closed() override { network_.reset(); }
     void received(std::span<const std::uint8_t> frame) override;
 
     std::optional<UserNetwork> network_;

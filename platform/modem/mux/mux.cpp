@@ -100,10 +100,6 @@ class Mux {
                 send(mux::Command::kOpen, header.channel, {});
                 if (channel.user != nullptr) channel.user->opened();
                 break;
-            case mux::Command::kClose:
-                channel.open = false;
-                if (channel.user != nullptr) channel.user->closed();
-                break;
             case mux::Command::kData:
                 if (channel.user != nullptr) channel.user->received(in.rest());
                 break;

@@ -6,8 +6,8 @@
 //     };
 //     Echo echo(0);
 //
-// Everything here runs in interrupt context, as the work of another processor. The modem follows
-// the firmware: a channel is open here as long as it is open there.
+// Everything here runs in interrupt context, as the work of another processor. A channel is open
+// once the firmware has opened it.
 #pragma once
 
 #include <cstdint>
@@ -35,7 +35,6 @@ class MuxChannel {
     friend class Mux;
     virtual void received(std::span<const std::uint8_t> frame) = 0;
     virtual void opened() {}
-    virtual void closed() {}
 
   private:
     const unsigned number_;

@@ -14,7 +14,6 @@ inline constexpr std::size_t kLongestFrame = 8192;
 enum class Command : std::uint8_t {
     kData = 0,
     kOpen = 1,
-    kClose = 2,
 };
 
 struct Header {
@@ -37,7 +36,7 @@ struct Header {
         channel = in.u8();
         length = in.le16();
         tag = in.le32();
-        return in.ok() && command <= Command::kClose && channel < kChannels &&
+        return in.ok() && command <= Command::kOpen && channel < kChannels &&
                length <= kLongestFrame && length == in.left();
     }
 };
