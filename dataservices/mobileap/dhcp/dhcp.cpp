@@ -262,7 +262,7 @@ void for_each_option(const Request& request, Visit visit) {
     }
 }
 
-// Some clients name the address before it.
+// Some clients send other options before the type.
 std::uint8_t type_of(const Request& request) {
     std::uint8_t type = 0;
     for_each_option(request, [&](std::uint8_t option, auto data) {

@@ -277,7 +277,7 @@ Fault read_response(Message message, dns_record& record, Texts& texts) {
     const Fault fault = record.type != kUpdate ? response.read(header, in) : Fault::kNone;
     if (fault != Fault::kNone) return fault;
     if (is_empty(header, filled)) {
-        // One without the offer answers the short question; that to the long one may yet come.
+        // An answer without the offer is that to the short question; the other may yet come.
         if (header.is_cut() && !response.heeds_offer()) return Fault::kCut;
         record.status = header.is_cut() ? kServerFailure : kNoData;
         return Fault::kNoAnswer;

@@ -101,7 +101,7 @@ int httpc_stop() {
         client.is_stopping = true;
         std::ranges::transform(client.sessions, handles.begin(), &Session::handle);
     }
-    // One may be waiting for its server, and others need the client meanwhile.
+    // A session may be waiting for its server, and others need the client meanwhile.
     for (const httpc_sess handle : handles) httpc_free_sess(handle);
     const Lock lock(client.mutex);
     client.is_started = client.is_stopping = false;

@@ -21,7 +21,8 @@ struct Known {
 
 struct {
     ip6_addr link_local;
-    // Also of containers and of users behind it. The one that has sent last comes first.
+    // Addresses behind the cable, also of the host's containers and of users behind it. The one
+    // that has sent last comes first.
     std::array<Known, 128> known;
     ip6_addr router, prefix;  // of the network's last advertisement
     ip6_addr old_prefix;      // to be withdrawn with the next one
@@ -152,8 +153,8 @@ void share_advertisement(const net_pkt* packet, const Ip6Header& header) {
     if (copy != nullptr) send_to_host(copy, header.destination.is_multicast());
 }
 
-// It tells the name servers where the routers name none, and goes to the link-local address that
-// has asked.
+// DHCPv6 tells the name servers where the routers name none. Its answer goes to the link-local
+// address that has asked.
 bool is_dhcp_answer(const net_pkt* packet, const Ip6Header& header) {
     constexpr std::uint16_t kClientPort = 546;
     net::Peek<4> ports(packet, Ip6Header::kSize);

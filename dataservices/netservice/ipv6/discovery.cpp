@@ -327,7 +327,7 @@ bool dispatch(std::uint8_t type, Received& in) {
 }  // namespace
 
 int nd_input(net_pkt* packet, const Ip6Header& header, std::uint32_t offset) {
-    // It came in one frame, unless somebody has fragmented it, which RFC 6980 forbids.
+    // A message comes in one frame: RFC 6980 forbids to fragment it.
     ByteReader in(packet->bytes());
     IcmpHeader icmp;
     const bool is_sound = packet->next_segment == nullptr && in.skip(offset) && icmp.read(in) &&

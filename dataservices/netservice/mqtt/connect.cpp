@@ -350,7 +350,8 @@ Code mqtt_connect(Config&& config, std::optional<Subscriptions>&& persisted, Hol
     if (!conn) return counted(kNoMemory);
 
     const Locked lock(conn->mutex);
-    // It has ended while this call waited for it, or another connect is in its callbacks.
+    // The connection has ended while this call waited for it, or another connect is in its
+    // callbacks.
     if ((conn->users == 0 && conn->state != kDormant) || conn->is_with_caller) {
         return counted(kWrongState);
     }

@@ -225,8 +225,8 @@ bool mqtt_process_conn_rx(Connection& conn) {
     const std::uint64_t end = net::long_ticks() + kLongestTurn;
     for (unsigned i = 0; i < kMostPacketsInARound && net::long_ticks() < end; ++i) {
         if (!conn.is_alive() || conn.is_with_caller || conn.queue.is_stuffed()) return true;
-        // Its callbacks would be lost: after an outage, a broker acknowledges thousands at once.
-        // But another one's greeting cannot wait for that.
+        // An owner that is behind would lose callbacks: after an outage, a broker acknowledges
+        // thousands at once. But the broker's greeting cannot wait for that.
         const bool is_greeted = conn.state == State::kMqttConnected;
         if (is_greeted && modules::is_behind(conn.config.owner)) return false;
         Buffer packet;

@@ -14,8 +14,8 @@ Subscriber* find_subscriber(Subscription& entry, std::uint32_t id) {
     return found != all.end() ? &*found : nullptr;
 }
 
-// One that is there already keeps its place: it would get every message twice. It also gets them
-// while the broker answers.
+// A subscriber that is there already keeps its place: it would get every message twice. It also
+// gets them while the broker answers.
 void add_subscriber(Subscription& entry, Subscriber subscriber) {
     Subscriber* place = find_subscriber(entry, subscriber.id);
     if (place != nullptr && place->standing == Subscriber::kGranted)
@@ -236,7 +236,7 @@ Code mqtt_subscribe2(Connection& conn, Filters filters, mqttpacket::In qos,
         add_subscriber(entry, {subscriber, callback,
                                joins ? Subscriber::kGranted : Subscriber::kWaiting, joins});
     }
-    // Also before the answer, which may be lost while the broker keeps messages for a new filter.
+    // Stored before the answer: that may be lost, while the broker keeps messages for a new filter.
     const bool is_news = group.size() == 0 || conn.subscriptions.size() != before;
     if (is_news && !conn.config.clean_session) mqtt_persist_save(conn);
     return kOk;

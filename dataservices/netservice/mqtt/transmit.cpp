@@ -69,7 +69,7 @@ void flush(Connection& conn) {
         if (record->kind == Transmission::kSendAndFree) conn.queue.erase(record);
         return true;
     };
-    // One that has begun to leave goes first, also before an older one that is due again.
+    // A packet that has begun to leave goes first, also before an older one that is due again.
     Transmission* record = conn.queue.find_if(std::mem_fn(&Transmission::is_partly_sent));
     if (record != nullptr && !finish(record)) return;
     unsigned places = places_of_qos2(conn);

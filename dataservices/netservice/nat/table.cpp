@@ -34,8 +34,9 @@ struct {
     std::uint32_t clock;        // it may stand still while there are only silent sessions
     bool is_ageing;             // some entry is not beyond its idle limit
 } g;
-// It only rises, also over a clearing, and begins anywhere. A server may still hold what an earlier
-// host has left open at a port of an address that stays, and pass over the next one's beginning.
+// Begins anywhere and only rises, also over a clearing, so that no port is soon used again. A
+// server may still hold what an earlier host has left open at it, and pass over the next one's
+// beginning.
 std::uint16_t next_port;  // 0: none was drawn yet
 
 nat_entry*& chain_of(End inside, ip_addr remote) {

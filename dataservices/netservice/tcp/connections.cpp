@@ -42,8 +42,9 @@ bool is_taken(const Endpoint& wanted, bool reuses) {
     return false;
 }
 
-// It rises, so thousands of connections lie between two from the same port. A server still waits
-// for what is left of the older one for minutes, and may pass over the beginning of the next.
+// Each draw is higher, so thousands of connections lie between two from the same port. A server
+// still waits for what is left of the older one for minutes, and may pass over the beginning of the
+// next.
 std::uint32_t draw_rising() {
     constexpr std::uint32_t kLongestStep = 4;
     static std::uint32_t drawn;
@@ -73,7 +74,7 @@ std::uint32_t what_fits(const net_if& iface, sock::Family family) {
 void count_end(const tcpcb* tp, int error = 0) {
     ++stats.closed;
     if (tp->t_state == State::kSynSent || tp->t_state == State::kSynReceived) ++mib.tcpAttemptFails;
-    // One that its user has given up at once tells nothing of the peer.
+    // A connection that its user has given up at once tells nothing of the peer.
     if (tp->t_state == State::kSynSent && (tp->t_rxtshift != 0 || error == sock::kRefused))
         sock::note_silence(tp->foreign.address);
     if (tp->t_state == State::kEstablished || tp->t_state == State::kCloseWait)

@@ -20,7 +20,7 @@ constexpr std::uint32_t kBlockSize = 8;
 constexpr std::uint8_t kLargestShift = 14;
 constexpr std::uint32_t kChecksumAt = 16;
 
-// One with a value of the wrong size is passed over.
+// An option with a value of the wrong size is passed over.
 void read_option(std::uint8_t kind, ByteReader value, Options& options) {
     if (kind == kSegmentSize && value.left() == 2) options.segment_size = value.be16();
     if (kind == kWindowScale && value.left() == 1) {

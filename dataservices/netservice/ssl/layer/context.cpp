@@ -52,7 +52,7 @@ struct Context {
 
 Context* g_context;
 
-// One that the table does not hold; 0 when the generator fails.
+// A handle that the table does not hold; 0 when the generator fails.
 template <typename Table>
 std::uint32_t ssl_random_handle_new(Table& table) {
     return net::draw_handle([&](std::uint32_t drawn) { return table.slot_of(drawn) != nullptr; });
