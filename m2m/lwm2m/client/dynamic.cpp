@@ -239,7 +239,7 @@ int Brant_DynamicObject_DefineResource(TarnStaticClient* client,
         return known->type == type ? 0 : kOtherType;
     }
     const std::string short_name(name, strnlen(name, kNameLimit));
-    // One that cannot be served must not be mandatory, or no instance could be read.
+    // A resource that cannot be served must not be mandatory, or no instance could be read.
     if (TarnStaticClient_DefineResourceFull(client, short_name.c_str(), object, id, type,
                                             is_servable(resource) ? minimum : 0, maximum,
                                             operations, Brant_DynamicObject_Handler, {}) != 0) {

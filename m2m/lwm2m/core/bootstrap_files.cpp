@@ -100,8 +100,8 @@ bool outlives_delete(const Lwm2mCoreContext* context, const Path& path) {
             peek_agent_id() == kAgentVzw);
 }
 
-// That of the bootstrap server itself, which has no reason to write it. Without it in the tree the
-// agent could not bootstrap again after a restart.
+// The bootstrap server has no reason to write its own account. Without that in the tree the agent
+// could not bootstrap again after a restart.
 bool save_bootstrap_accounts(Lwm2mCoreContext* context) {
     for (const Account& account : entries<Account>(context->accounts)) {
         if (account.is_bootstrap_server &&
@@ -119,7 +119,7 @@ void tell_bootstrapped() {
     servers().brant_lwm2m_utils_urc_srv("BOOTSTRAPPED", 0);
 }
 
-// But for the records that memory has by now; perhaps only those that one of its servers owns.
+// Loads the records that memory lacks; perhaps only those that one of its servers owns.
 void load_rights_in_use(Lwm2mCoreContext* context, bool only_of_servers) {
     const char* directory = context->working_dir;
     const TreeKind tree = Lwm2mCore_CheckWorkingDir(directory);
@@ -384,7 +384,7 @@ bool Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context) {
 void Lwm2mCore_GiveUpBootstrap(Lwm2mCoreContext* context) {
     const bool writes_to_file = std::exchange(context->writes_to_file, false);
     load_rights_in_use(context, false);
-    // They do not count as given by the next one, which may finish without any.
+    // Rights that this bootstrap has given are not the next one's, which may finish without any.
     for (Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
         if (entry.path.object == kAccessControlObject) drop(&entry);
     }

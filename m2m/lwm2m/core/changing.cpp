@@ -60,7 +60,7 @@ void mark_as_replacing(Lwm2mPathNode& node) {
     for (Lwm2mPathNode& child : children(node)) mark_as_replacing(child);
 }
 
-// One that is not the bootstrap server's.
+// An account that is not the bootstrap server's.
 bool is_devices_account(int object, const Lwm2mPathNode& node) {
     const Lwm2mPathNode* flag = Lwm2mPathNode_FindChild(&node, security::kBootstrapServer);
     const Lwm2mPathNode* value = Lwm2mPathNode_FirstChild(flag);

@@ -182,7 +182,7 @@ class Loader {
             (is_hosts || Lwm2mCore_WriteResourceValue(context_, object_, instance_, resource, id,
                                                       value->data(), value->size()) == 0);
         has_refused_some_ |= !is_last_taken_;
-        // Also of a key that the store cannot give just now, or it would be dropped there.
+        // A key that the store cannot give just now is noted, too, or it would be dropped there.
         if ((is_last_taken_ || !value) && object_ == kSecurityObject &&
             resource == security::kSecretKey) {
             note_key(context_, instance_, take_line(&line));

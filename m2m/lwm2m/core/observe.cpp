@@ -198,7 +198,7 @@ void note_sent(Observation* observation, const Notification& sent, std::uint64_t
 }
 
 void notify_if_due(Lwm2mCoreContext* context, Observation* observation, std::uint64_t now_ms) {
-    // One that is lost is not the end: the server is told anew.
+    // The observation's end is told anew when its message is lost.
     if (observation->is_end && observation->loss == Loss::kNone &&
         !transport().coap_IsNotifying(observation->message_id)) {
         return remove(observation);
@@ -301,7 +301,7 @@ int Lwm2m_ResetObserveByMid(Lwm2mCoreContext* context, const Address& peer, int 
     if (context == nullptr) return kFailed;
     for (Observation& observation : all(context)) {
         if (observation.peer != peer || observation.message_id != message_id) continue;
-        // It may have forgotten the whole registration, or not know our address any more.
+        // The server may have forgotten the whole registration, or not know our address any more.
         Lwm2mServer_RequestUpdate(context, server_of(context, observation), 0);
         if (observation.is_from_new_port) {
             observation.is_awaited = false;

@@ -102,7 +102,7 @@ int read_handler(Lwm2mCoreContext* context, int, int instance, int resource, int
 
 // ---- Writing: each answers the bytes taken, or -1
 
-// Also while a registration or an update is on its way, which has left without the new value.
+// A registration or an update that is on its way has left without the new value: another follows.
 void request_update(Server* record, int content) {
     if (!record->has_registration() && record->state != State::kRegistering) return;
     record->is_update_required = true;
@@ -201,7 +201,7 @@ int write_handler(Lwm2mCoreContext* context, int object, int instance, int resou
     return report_taken(taken, changed);
 }
 
-// It may have been given up for up to an hour, and is there again.
+// The server is there again, and may have been given up for up to an hour.
 void end_pause(Server* record) {
     if (record->state != State::kRegisterFailed && record->state != State::kRegisterFailedRetry) {
         return;

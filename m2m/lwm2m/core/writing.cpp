@@ -148,7 +148,7 @@ class Backup {
     std::vector<Before> steps_;
 };
 
-// Those of one instance. A minimum period may stand before the maximum that makes room for it.
+// Of one instance. A minimum period may stand before the maximum that makes room for it.
 template <typename Write>
 int write_resources(int object, const Lwm2mPathNode& node, Write write) {
     const Lwm2mPathNode* delayed = nullptr;
@@ -249,7 +249,7 @@ int check_instance_node(const Lwm2mCoreContext* context, Requester requester, in
         return refuse_further_instance(object);
     }
     if (adds_one && node.id > kLastInstanceId) return kBadRequest;
-    // Here too, or an account without any value would pass.
+    // Not only at each value, or an account without any would pass.
     if (requester == kManagementServer &&
         (object == kSecurityObject || (adds_one && object == kServerObject))) {
         return refuse_writing({object, node.id}, kUnauthorized);
@@ -320,7 +320,7 @@ int write_instance_node(Lwm2mCoreContext* context, int object, const Lwm2mPathNo
     const int made = Lwm2mCore_CreateObjectInstance(context, object, *instance);
     if (made < 0) {
         AGENT_TRACE(ERROR, "Failed to create object instance\n");
-        // It may be there, without one of its resources.
+        // The instance may be there, without one of its resources.
         Lwm2mCore_Delete(context, kInternal, object, *instance, -1, -1, true);
         *instance = -1;
         return kBadRequest;

@@ -139,8 +139,8 @@ bool attach(Lwm2mPathNode& parent, NodePtr child) {
     return Lwm2mPathNode_AttachChild(&parent, child.release()) == 0;
 }
 
-// One that the object does not have becomes a node without a definition: who has sent it decides
-// what becomes of it.
+// A resource that the object does not have becomes a node without a definition: who has sent it
+// decides what becomes of it.
 bool add_resource(Lwm2mPathNode& instance, const Element& element, const Target& target) {
     if (element.holds != kResource && element.holds != kMultipleResource) {
         return refuse_as_malformed(element);

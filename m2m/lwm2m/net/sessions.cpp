@@ -268,7 +268,7 @@ bool DtlsLevel_Encrypt(NetworkAddress* peer, std::span<const std::uint8_t> data,
         if (session->context->state() == dtls::kNoPeer) {
             if (session->begun_ms != 0 && now_ms < session->begun_ms + kPauseMs) return false;
             session->begun_ms = now_ms;
-            // It may have other credentials than the last time.
+            // The peer may have other credentials than the last time.
             const AddressPtr last(std::exchange(session->peer, hold(*peer).release()));
         }
         call_kit(*session, socket, {}, [](dtls::Context& kit) { return kit.connect(); });

@@ -74,7 +74,8 @@ int open_bound(const Address& local) {
 
 void add_ipv6(NetworkSocket& socket) {
     socket.ipv6 = open_bound(any_address(kIpv6, socket.port));
-    // They share the port, which a bind to the context's next IPv4 address would find taken.
+    // The two sockets share the port. A bind to the context's next IPv4 address would find it
+    // taken.
     constexpr std::uint32_t kOn = 1;
     m2mb_socket_bsd_set_sock_opt(socket.ipv4, M2MB_SOCKET_SOL_SOCKET, M2MB_SOCKET_SO_REUSEADDR,
                                  &kOn, sizeof kOn);

@@ -176,8 +176,8 @@ void Lwm2m_BootstrapProcess(Lwm2mCoreContext* context) {
             AGENT_TRACE(WARNING, "No response to client initiated bootstrap\n");
             return enter_now(context, status_after_refusal(context));
         case kBootstrapPending:
-            // One that power saving cuts off begins anew at each start. So does one that its server
-            // never finishes, and that is not to empty the battery.
+            // A bootstrap that power saving cuts off begins anew at each start. So does one that
+            // its server never finishes, and that is not to empty the battery.
             if (!has_waited(context, kRecentS)) fota::stay_awake(kPatienceS);
             if (!has_waited(context, kBootstrapTimeoutS)) return;
             AGENT_TRACE(WARNING, "No bootstrap finished after %d seconds, retrying...",

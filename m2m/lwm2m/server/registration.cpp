@@ -325,7 +325,7 @@ bool is_agent_at_work(const Lwm2mCoreContext* context) {
             since_action < kActionWindowMs);
 }
 
-// Then there is no time for all attempts before the module sleeps again.
+// A module that soon sleeps again has no time for all attempts: its starts count instead.
 bool has_failed_at_starts(Lwm2mCoreContext* context) {
     return context->status == kTryExistingServers &&
            Lwm2mCore_HasFailedAtStarts(context, brant_lwm2m_appconfig_get_dm_max_attempts());

@@ -127,7 +127,7 @@ class Serving {
         if (agent != machine_.agent) {
             return REFUSED("mismatch between current agent and required agent");
         }
-        // It is loaded at each start from now on, also when the host cannot delete it any more.
+        // From now on each start loads the instance, also when the host cannot delete it any more.
         if (os::heap_free() < os::kHeapReserve) return REFUSED("no room for another instance");
         if (Brant_DynamicObject_CreateInstance(machine_.client, at_.path.object,
                                                at_.path.instance) != 0) {

@@ -257,7 +257,8 @@ int on_watched_change(const StateMachine& machine, const void* path) {
         AGENT_TRACE(ERROR, "%s@%d: invalid inMsg!", __func__, __LINE__);
         return kFailed;
     }
-    // Also while it leaves its servers: until then they write, and have been answered.
+    // The host also hears of what servers write while the agent leaves them: they have been
+    // answered.
     if (!machine.is_autonomous) {
         AGENT_TRACE(LOG, "%s@%d: client BRN active; propagate the URC", __func__, __LINE__);
         brant_lwm2m_state_machine_event(machine, kMonitor, M2MB_LWM2M_RESOURCE_INSTANCE, path);

@@ -181,7 +181,7 @@ void classify(const Message& message) {
     if (!knows_identity()) read_identity();
     if (message.is_only_deleted) return delete_if_for_agent(message);
     const bool is_start = is_fota_start(message);
-    // It only repeats what an F01 has allowed, and not against the host's later word.
+    // A start only repeats what an F01 has allowed, and not against the host's later word.
     if (is_start && brant_lwm2m_sm_disabled_by_host()) g.is_wake_accepted = false;
     if (is_start || lwm2m_sms_check_fota(message.text(), kWakeKind)) {
         AGENT_TRACE(LOG, "FOTA_START or F01 message");

@@ -191,7 +191,7 @@ void lwm2m_m2m_main() {
 
 void lwm2m_m2m_create_agent_task(const char* ini_path, const char* name, Task* out) {
     M2MB_OS_TASK_ATTR_T* attr = nullptr;
-    // It is resumed below: its first step asks for its name and its directory.
+    // The task is resumed below: its first step asks for its name and its directory.
     const bool has_attributes =
         m2mb_os_taskSetAttrItem(&attr, 7, M2MB_OS_TASK_SEL_CMD_CREATE_ATTR,
                                 M2MB_OS_TASK_SEL_CMD_NAME, M2MB_OS_TASK_SEL_CMD_USER_DATA,

@@ -153,7 +153,7 @@ TarnStaticClient* build_client(const Config& config) {
 }
 
 // The settings of the host's enable, when the clock has ended a sleep that the agent is to outlast.
-// Its servers hear from it without the host's word, since the host may sleep on.
+// The agent's servers hear from it without the host's word, since the host may sleep on.
 std::optional<M2MB_LWM2M_SETTINGS_T> settings_before_sleep() {
     const FileContent file = read_whole_file(kEnabledFile);
     AGENT_TRACE(LOG, file ? "file lwm2m_enabled is present" : "file lwm2m_enabled is not present");
@@ -187,7 +187,7 @@ class Agent {
         brant_lwm2m_utils_apnclass2cid(config_.apn_class, &cid);
         setTaskLwm2mCid(nullptr, cid);
         setTaskLwm2mCidNotify(nullptr, 1);  // no event comes for a context that is up already
-        // It asks the modem. What the host says meanwhile must not be undone behind its back.
+        // First, as this asks the modem: what the host says meanwhile must not be undone.
         const auto settings = is_brant_ ? settings_before_sleep() : std::nullopt;
         if (brant_lwm2m_state_machine_init(client_, !is_brant_) != 0 ||
             brant_lwm2m_primitive_queue_init(config_.agent_id) != 0) {

@@ -109,7 +109,7 @@ void Brant_CellNetConnObject_DisableRadioPeriod_cb(Timer* timer, void* client) {
     }
 }
 
-// It takes the place of one that has not begun yet.
+// A new pause takes the place of one that has not begun yet.
 int write_pause(Call& call) {
     const std::int64_t minutes = call.number().value_or(-1);
     if (!std::in_range<std::uint16_t>(minutes)) return kInternalError;
