@@ -61,7 +61,8 @@ bool wait_until(Application* application, bool running) {
     return true;
 }
 
-// One that runs may be about to stop; the manager starts it again then, and else does nothing.
+// An application that runs may be about to stop: then the manager starts it again. Else it does
+// nothing.
 bool start(Application* application) {
     if (m2mb_appMng_isLate(application)) return false;
     std::uint32_t delay = 0;
@@ -172,7 +173,7 @@ bool update_list() {
 
 }  // namespace
 
-// One that waits for its delay does not start any more.
+// An application that waits for its delay does not start any more.
 bool stop_if_running(Application* application) { return stop(application) || !runs(application); }
 
 Answer set_M2M(const Command& command) {

@@ -163,7 +163,8 @@ void end_download() {
     at_task::end(download->command, reactivate_VSD_switch(download->port) && is_done);
 }
 
-// Then the other ports' commands have their turn; the port tells anew of what it still has.
+// So much at a time: then the other ports' commands have their turn. The port tells anew of what it
+// still has.
 void on_received() {
     constexpr int kMostPieces = kHwAscQueueSize / kPieceSize;
     if (g.download == nullptr) return;

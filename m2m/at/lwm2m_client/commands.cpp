@@ -56,7 +56,8 @@ int deinit(const char* name, const Parameters&) {
     if (host.handle == 0) {
         TRACE(LOG, "hdl already deinit");
     } else {
-        // It is unknown when there was no memory for the event that tells of the client's restart.
+        // The handle is unknown when there was no memory for the event that tells of the client's
+        // restart.
         const int result = dxi_Net_LWM2M_DeRegister_App(host.handle);
         if (result != 0 && result != LWM2M_UNKNOWN) return kRefused;
     }

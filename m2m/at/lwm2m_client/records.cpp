@@ -92,7 +92,7 @@ int add_to_record(const lwm2m_uri& path, lwm2m_value value) {
     return put(*open_record->instances, resource);
 }
 
-// It joins a kept record of the same instance.
+// The open record joins a kept one of the same instance.
 int keep_open_record() {
     if (open_record == nullptr) return 0;
     lwm2m_instance_info& instance = *open_record->instances;

@@ -68,7 +68,7 @@ void atptask_entry(void* group) {
 
 // ---- In the parser's task
 
-// It is not held up.
+// Does not wait. False: the group's task will not hear of it.
 bool post(const Command& command, M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t size,
           const void* data) {
     m2mb::Ptr<std::uint8_t[]> copy(static_cast<std::uint8_t*>(m2mb_os_malloc(size)));

@@ -87,7 +87,8 @@ bool m2mb_fota_atp_write_last_block(Transfer& transfer) {
     return true;
 }
 
-// Then the other ports' commands have their turn; the port tells anew of what it still has.
+// So much at a time: then the other ports' commands have their turn. The port tells anew of what it
+// still has.
 void take_data(Transfer& transfer) {
     for (int i = 0; i < kHwAscQueueSize / int{kPieceSize}; ++i) {
         const auto piece = transfer.read();

@@ -35,7 +35,7 @@ bool read_entry(Stream& in, std::uint32_t chunk_size, Entry* entry) {
                 entry->type.type());
 }
 
-// They say which chunks are marked, which means nothing to this installer.
+// Which chunks are marked means nothing to this installer.
 bool skip_marks(Stream& in, std::uint64_t chunks) {
     while (ok() && chunks != 0) {
         const std::uint32_t run = in.u();

@@ -9,7 +9,7 @@
 namespace installer {
 namespace {
 
-// Its offset counts from the region's beginning. A plain one has no sizes of its own.
+// The offset counts from the region's beginning. A plain object has no sizes of its own.
 bool read_descriptor(Stream& in, Descriptor* object) {
     const std::uint8_t type = in.u8();
     if (type == TypeWord::kStored) return ok();

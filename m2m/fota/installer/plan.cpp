@@ -121,7 +121,7 @@ Recipe::Place put_in_update_order(Plan& plan) {
     return running;
 }
 
-// They cannot lie in a block.
+// Excluded ranges cannot lie in a block.
 bool lay_open_excluded(const Plan& plan, Excluded* excluded) {
     const std::span<const Range> stored = plan.section.excluded.ranges;
     std::span<Range> open;

@@ -57,7 +57,7 @@ bool add_listed() {
     return true;
 }
 
-// Its module stays while it runs, or while the manager works on it.
+// The application's module stays while it runs, or while the manager works on it.
 void remove(Application* application) {
     appmng::delete_timer(application->timer);
     const bool is_idle =
@@ -217,7 +217,7 @@ std::uint32_t m2mb_appMng_stop(M2MB_APPMNG_HANDLE_T* application) {
         const ::Lock lock(state.mutex);
         if (const auto wrong = appmng::check(application)) return wrong;
         if (!appmng::is_manager_running()) return M2MB_APPMNG_ERROR;
-        // One that runs may have been started once more, after a delay.
+        // An application that runs may have been started once more, after a delay.
         appmng::delete_timer(application->timer);
         application->is_to_start = false;
         if (appmng::state_of(*application) != M2MB_APPMNG_STARTED && !application->is_changing) {

@@ -57,11 +57,12 @@ std::uint32_t _m2mb_appMng_loadSpecified(const char* path);
 // Both return before it has happened. An application is started after its delay.
 std::uint32_t m2mb_appMng_start(M2MB_APPMNG_HANDLE_T* application);
 std::uint32_t m2mb_appMng_stop(M2MB_APPMNG_HANDLE_T* application);
-// It was stopped, but is still busy in the firmware. It counts as started until it has ended.
+// Whether the application was stopped, but is still busy in the firmware. It counts as started
+// until it has ended.
 bool m2mb_appMng_isLate(M2MB_APPMNG_HANDLE_T* application);
 
 int m2mb_appMng_add(const char* name);  // 1 or -1. Not in customer modules
-// It leaves the list; if it runs, it goes on until the system ends.
+// The application leaves the list; if it runs, it goes on until the system ends.
 std::uint32_t m2mb_appMng_del(M2MB_APPMNG_HANDLE_T* application);
 // Brings the list up to date with the images. 0; -3: not saved; -5: no memory.
 int m2mb_appMg_update();

@@ -36,8 +36,8 @@ struct {
 
 constexpr std::uint32_t kLookAgain = 10;  // ticks
 
-// Else the module goes off when all others are done, and who is still to start never runs. A
-// customer module may give others delays of days, which are not worth a battery.
+// For an application that starts later: if the module went off when all others are done, it would
+// never run. A customer module may give others delays of days, which are not worth a battery.
 void stay_awake_for(std::uint32_t delay_s) {
     constexpr int kLongestDelayS = 60, kTimeToJoinS = 5;
     if (delay_s <= kLongestDelayS) fota::stay_awake(delay_s + kTimeToJoinS);

@@ -157,7 +157,8 @@ int activate_instance_port(std::uint32_t instance, std::uint32_t user_port,
 int deactivate_instance_port(std::uint32_t instance, std::uint32_t user_port);
 // The same for one that only visits another port: it keeps the settings that it has.
 int move_instance(std::uint32_t instance, std::uint32_t lower_port);
-// It is back at the port where the command that still runs was begun: the result is heard there.
+// The instance is back at the port where the command that still runs was begun: the result is heard
+// there.
 void resume_instance(std::uint32_t instance);
 
 // ---- For the main task

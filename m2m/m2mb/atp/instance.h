@@ -70,7 +70,7 @@ struct Progress {
 
     // The modem is done, but not all of its output has been passed on: what follows then.
     std::optional<Answer> after_output = {};
-    // It drops what it gets and has a result to come: no line starts.
+    // The modem drops what it gets, and its result is still to come: no line starts.
     bool modem_leaves_data = false;
 
     bool look_at_port = false;    // input may wait there

@@ -15,7 +15,7 @@
 
 struct M2MB_GNSS_T;
 
-// Also the number of its event.
+// Each number is also that of the service's event.
 enum M2MB_GNSS_SERVICE : std::uint8_t {
     M2MB_GNSS_SERVICE_POSITION_REPORT = 0,  // an M2MB_GNSS_POSITION_T every three seconds
     M2MB_GNSS_SERVICE_NMEA_REPORT = 1,      // each sentence, at most 299 characters and a NUL

@@ -113,7 +113,7 @@ bool end(M2MB_GNSS_T& handle, std::uint32_t message, const Request& request) {
 }  // namespace
 
 bool open_client(M2MB_GNSS_T& handle) {
-    // One that is still away is met when it comes.
+    // A service that is still away is met when it comes.
     return handle.client.open(M2MB_PCX_LOC, on_indication, &handle, renew) ||
            handle.client.open_early(M2MB_PCX_LOC, on_indication, &handle, renew);
 }
@@ -147,7 +147,7 @@ bool start_positions(M2MB_GNSS_T& handle) {
     const bool had_session = set_session(handle, true);
     if (send(handle, kLocStartSession, periodic_session()) == kPcxOk) return true;
     if (had_session) return false;
-    // It may run all the same: then only the answer was lost.
+    // The session may run all the same: then only the answer was lost.
     set_session(handle, false);
     end(handle, kLocStopSession, loc_session_req{kSession});
     return false;
@@ -157,7 +157,7 @@ bool stop_positions(M2MB_GNSS_T& handle) {
     const bool had_session = set_session(handle, false);
     if (end(handle, kLocStopSession, loc_session_req{kSession})) return true;
     set_session(handle, had_session);
-    // It may have ended all the same.
+    // The session may have ended all the same.
     if (had_session) handle.client.insist(kLocStartSession, periodic_session());
     return false;
 }

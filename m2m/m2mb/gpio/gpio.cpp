@@ -190,7 +190,7 @@ bool set_gpio_register_interrupt(Pin& pin, const Record& wanted) {
     return true;
 }
 
-// One word, while the interrupt is on.
+// Whether a word of the record may change while the interrupt is on.
 bool may_set(const Record& now, std::uint32_t command, const Record& wanted) {
     if (command == M2MB_GPIO_IOCTL_SET_INTR_TYPE && wanted.counts == 0 && now.callback == nullptr) {
         return refuse("M2MB_GPIO_IOCTL_SET_INTR_TYPE ignited == 1 cfg.cfg_intr.cb_fn == NULL");

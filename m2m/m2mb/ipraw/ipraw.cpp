@@ -95,7 +95,7 @@ Raw* handle_at(int index) {
     return static_cast<Raw*>(m2mb_GetHandleFromList(g.handles, index));
 }
 
-// One that is skipped, because another has gone meanwhile, has its turn a second later.
+// A handle that is skipped, because another has gone meanwhile, has its turn a second later.
 void _m2mb_ipraw_main_entry(void*) {
     for (;;) {
         m2mb_os_taskSleep(m2mb_os_ms2ticks(kPollMs));

@@ -115,7 +115,7 @@ struct Server {
                                           : sock::Address::v6({std::to_array(six.address)});
     }
 
-    // Then the socket hears nobody else.
+    // A connected socket hears nobody else.
     int connect(int s) const {
         return family == M2MB_SOCKET_INET ? m2mb_socket_bsd_connect(s, &four, sizeof four)
                                           : m2mb_socket_bsd_connect(s, &six, sizeof six);

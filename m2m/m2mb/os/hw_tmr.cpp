@@ -57,7 +57,7 @@ M2MB_HWTMR_RESULT result(std::int32_t status) {
 }
 
 void expire(Timer& timer) {
-    // It may have been stopped or started anew, too.
+    // Meanwhile the timer may have been stopped or started anew.
     if (timer_is_running(service(timer)) || timer.state != M2MB_HWTMR_RUNNING) return;
     if (timer.auto_restart != 0) {
         m2mb_hwTmr_start(&timer);

@@ -59,7 +59,7 @@ std::int32_t forward(m2mb_data record, Client* caller, Client* provider) {
         record.target = find_asker(*provider, record.family, record.target);
         return _m2mb_rm_indSend(record);
     }
-    // It may end while it is asked.
+    // The provider may end while it is asked.
     if (!hold(provider, &Client::events)) return M2MB_REQIND_NO_CLIENT;
     record.client = id_of(*provider, record.family, caller);
     record.target = word(provider);

@@ -116,7 +116,7 @@ int m2mb_sms_ack(M2MB_SMS_T* handle, std::uint8_t success, std::uint32_t transac
                  std::uint32_t cause1, std::uint32_t cause2) {
     auto settings = settings_of(handle);
     if (!settings) return m2mb::kFailed;
-    // Else the network sends the message again.
+    // The answer takes the way of its message, or the network sends that again.
     handles.use(handle, [&](const M2MB_SMS_T& sms) {
         settings->over_ims |= sms.came_over_ims[transaction % sms.came_over_ims.size()];
         return true;
