@@ -106,7 +106,7 @@ Status queue_receive(Queue* queue, void* message, Ticks wait) {
     ThreadRecord* sender = record->waiters.first();
     const auto* request = sender != nullptr ? static_cast<Request*>(sender->request) : nullptr;
     if (request != nullptr && request->in_front) {
-        // It is ahead of all that is queued.
+        // An urgent message is ahead of all that is queued.
         std::memcpy(message, request->sent, record->message_size);
     } else {
         take(*record, message);

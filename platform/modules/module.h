@@ -143,7 +143,7 @@ std::optional<std::uint32_t> run(Thread& thread, std::uint32_t function,
 
 // As the module has set it.
 Urgency urgency(const Thread& thread);
-// It is as urgent as before it ran for too long.
+// From now on the thread is as urgent as before it ran for too long.
 void bring_forward(Thread& thread);
 
 // For firmware code that runs in it without a request: it is not ended meanwhile.

@@ -343,7 +343,7 @@ std::uint32_t thread_relinquish(const Request& request) {
 
 std::uint32_t thread_sleep(const Request& request) { return kernel::thread_sleep(request[0]); }
 
-// Not out of a wait of the firmware's.
+// Does not take a thread out of a wait of the firmware's.
 std::uint32_t thread_wait_abort(const Request& request) {
     return with_thread(request, [](Thread& thread) {
         if (thread.requests != 0) return kernel::kNotWaiting;

@@ -141,7 +141,8 @@ class ChannelTerminal : public Terminal {
         const bool dtr = (end_.lines() & kDtr) != 0;
         if (dtr == std::exchange(dtr_, dtr)) return;
         if (device_ == 0) tell_dtr(dtr);
-        // Also when it rises: the program that asked for them had left before they began.
+        // Also when DTR rises: the program that asked for data or a prompt had left before it
+        // began.
         if (state_ == State::kOnline) leave_data_mode();
         if (state_ == State::kPrompt) leave_prompt(false);
     }

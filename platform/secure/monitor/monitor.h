@@ -31,8 +31,8 @@ std::int32_t legacy_buffer_call(std::uint32_t address);
 std::int32_t legacy_register_call(std::uint32_t id, std::uint32_t* out, std::uint32_t first,
                                   std::uint32_t second);
 
-// Else the first call that needs the world starts it. It ends with this image, and is not started
-// again before the next reset.
+// Starts the secure world, as the first call that needs it would do. It ends with this image, and
+// is not started again before the next reset.
 void start_world();
 
 std::string store_folder();  // of the world, in the flash folder; empty when there is none
