@@ -30,8 +30,8 @@ bool coap_session_exists(coap_session_id session);
 
 // As `dxi_Coap_Create_Connection`, but nothing is sent before the first message.
 int coap_prepare_connection(coap_session_id session, const coap_connection_request* request);
-// That one, and one after a long silence, begins with a DTLS handshake, for which its sender waits.
-// Whether that is so now; and that handshake alone.
+// Such a first message, and one after a long silence, begins with a DTLS handshake, for which its
+// sender waits. Whether the next one does; and the handshake alone.
 bool coap_needs_handshake(coap_session_id session);
 int coap_shake_hands(coap_session_id session);
 // A peer that has lost its DTLS session is silent whatever it gets, and so is many a one that knows

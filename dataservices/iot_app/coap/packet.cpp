@@ -53,7 +53,7 @@ void refuse(Session& session, const Received& received) {
     coap_send_message(session, refusal);
 }
 
-// Its end is lost.
+// The end of such a datagram is lost, but its header tells whom to refuse.
 void refuse_long(Session& session, std::span<const std::uint8_t> datagram) {
     IOTAPP_LOG(ERROR, "COAP: A datagram is too long\n");
     const std::uint8_t type = datagram[0] >> 4 & 3, token_length = datagram[0] & 15;

@@ -61,7 +61,7 @@ Result transmit(Session& session, const Transaction& transaction) {
                                                         : CoapSending::kRetransmission);
 }
 
-// Its message stays.
+// Frees the transaction, but not its message.
 void remove(Session& session, Transaction& transaction) {
     Transaction** link = &session.transactions;
     while (*link != &transaction) link = &(*link)->next;

@@ -105,7 +105,7 @@ void forget_accounts() {
     efs_unlink(kUnfinishedFile);
 }
 
-// Those that had been made: one would be taken for a later account's.
+// A record that outlives its account would be taken for a later one's.
 void forget_servers() {
     for (lwm2m_server* list : {context()->bootstrap_servers, context()->servers}) {
         for (lwm2m_server& server : each(list)) server.is_tagged = true;

@@ -173,7 +173,7 @@ void lwm2m_location_fetch() {
 
 void lwm2m_location_pending_read() {
     take_position_news(context());  // first: the answers leave nothing of it to notify
-    // One that is queued while an answer is sent waits for a fix of its own.
+    // A read that is queued while an answer is sent waits for a fix of its own.
     for (int count = q_cnt(&location_reads); count > 0; --count) answer(context(), *next_read());
 }
 

@@ -164,7 +164,7 @@ void reset_to_factory() {
     begin_factory_reset();
 }
 
-// It has been given up for up to a day, and is there again.
+// The server is there again, and may have been given up for up to a day.
 void register_now(lwm2m_server& server) {
     if (server.status == STATE_REG_FAILED) server.next_cycle_time = lwm2m_gettime();
     retry_at_once(server);

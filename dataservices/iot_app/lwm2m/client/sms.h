@@ -16,7 +16,8 @@ int sms_decode_msg(const std::uint8_t* data, std::uint32_t length, std::uint8_t*
 namespace lwm2m_client {
 
 inline constexpr char kSmsRateFile[] = "/datatx/lwm2m/sms_rate";
-// That what lies unread has not been handled. Older firmware left everything so.
+// Once there is this file, a stored SMS that is unread has not been carried out yet. Older firmware
+// left all of them unread.
 inline constexpr char kSmsDeletedFile[] = "/datatx/lwm2m/sms_deleted";
 
 const char* sms_sender();  // the digits of the last message that was decoded

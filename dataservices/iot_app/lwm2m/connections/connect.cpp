@@ -275,10 +275,11 @@ class Connecting {
         return true;
     }
 
-    // Without DTLS a server knows its client by the address alone, so it is registered with again,
-    // unless an update is due anyway. A start may only be a short one: then an update before the
-    // first notification will do. Over DTLS it does so after a new call: some servers would refuse
-    // the notification, and with it the observation.
+    // How a server that has registered the client learns its new address. Over DTLS, after a new
+    // call: from an update before the next notification, which some servers would refuse, and with
+    // it the observation. Without DTLS it knows the client by its address alone, so after a new
+    // call the client registers again, unless an update is due anyway. After a start, which may
+    // only be a short one, an update before the first notification will do.
     void announce(lwm2m_server* server) const {
         const bool is_start = !std::exchange(server->has_connected, true);
         server->is_astray =

@@ -53,10 +53,11 @@ constexpr Line kOnlyExhausted{
     "Shutting down LwM2M client as maximum re-tries reached in bringing-up Primary IPv4/NONIP (%d) "
     "for SSID[%d]\n"};
 
-// When a call came last, and the first loss since each one has ended before the client was quiet,
-// or within a minute. 0: not yet.
 struct {
-    std::uint32_t connected = 0, unquiet_since = 0, short_since = 0;
+    std::uint32_t connected = 0;  // when the last call has come
+    // Since when no call has lasted; 0: none was lost yet.
+    std::uint32_t unquiet_since = 0;  // until the client was quiet
+    std::uint32_t short_since = 0;    // for a minute
 } losses;
 
 // Since when there is no network. A call that ends within a minute is none: else the module would
@@ -73,7 +74,7 @@ std::uint32_t note_loss() {
     const std::uint32_t quiet_s =
         later(std::max(cfg_info.ack_timeout, kHandshakeSeconds), kTalkSeconds);
     if (now >= later(note(losses.unquiet_since, quiet_s), kPatienceSeconds)) {
-        // The next one is lost before that.
+        // Where calls still end soon, the next one is lost before that.
         lwm2m_client_data.unsteady_until = later(later(now, quiet_s), quiet_s);
     }
     return note(losses.short_since, kDssLastingSeconds);

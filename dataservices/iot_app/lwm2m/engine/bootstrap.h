@@ -7,7 +7,7 @@
 #include "dataservices/iot_app/lwm2m/engine/management.h"
 
 void bootstrap_start(lwm2m_context* context);
-// It may give the engine's lock up.
+// May give the engine's lock up.
 void bootstrap_step(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s);
 // Of all together: `STATE_BS_PENDING`, `STATE_BS_FINISHED` or `STATE_BS_FAILED`.
 lwm2m_server_status bootstrap_getStatus(lwm2m_context* context);

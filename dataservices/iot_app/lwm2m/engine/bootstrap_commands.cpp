@@ -106,7 +106,7 @@ std::uint8_t write(lwm2m_context* context, const lwm2m_uri& path, const coap_mes
 
 // ---- Deleting
 
-// Until one fails.
+// Deletes the instances that do not stay, until one fails.
 template <class Instance, class Stays>
 std::uint8_t delete_others(lwm2m_context* context, const lwm2m_object& object, Stays stays) {
     for (;;) {
@@ -303,7 +303,7 @@ std::uint8_t bootstrap_handleFinish(lwm2m_context* context, coap_session_id sess
         other.is_bootstrapped = get_serverobj_isbootstrapped(security, other.security_instance_id);
         persist_status(&other);
     }
-    // Its account may have become another server's, whose record is made when this one has gone.
+    // The account may have become another server's, whose record is made when this one has gone.
     const auto* const own = security->find<security_instance>(server->security_instance_id);
     server->is_tagged = own == nullptr || !own->is_bootstrap;
     raise(LWM2M_STEP_IND);

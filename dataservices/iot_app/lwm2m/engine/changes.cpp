@@ -11,7 +11,7 @@ using namespace lwm2m_client;
 namespace {
 
 std::uint8_t give(lwm2m_object& object, std::uint16_t instance_id, lwm2m_value& value) {
-    // That object writes to the modem, from which the value has just come.
+    // The cellular object writes to the modem, from which the value has just come.
     const bool is_echo = object.id == kCellularObject;
     const std::uint8_t result =
         is_echo ? +coap::kMethodNotAllowed

@@ -221,10 +221,10 @@ struct lwm2m_client_data_type {
     std::uint32_t last_activity = 0;  // its last message, connection or start
     std::uint32_t last_message = 0;   // 0: none came or went in this life
 
-    // At the service for it; negative: the client has no place. It keeps that from life to life, or
-    // the module would go off between two of them when the others are ready.
+    // The client's place among the voters for power saving; negative: it has none. It lasts from
+    // life to life, or the module would go off between two of them when the others are ready.
     static inline std::int32_t power_saving_id = -1;
-    // It tells this only to who takes a place, and on a change.
+    // Lasts too: the service tells it only to who takes a place, and on a change.
     static inline bool has_power_saving = true;
     bool has_slept = false;                   // its vote was in force when the module went off
     std::uint32_t next_turn = 0;              // by that vote; 0: it has come

@@ -280,7 +280,8 @@ void fail_update(const Reply& reply) {
     if (is_unheard(reply)) {
         repeat_update_later(server);
     } else {
-        // It has heard the client, and gets no other update that a notification could wait for.
+        // The server has heard the client, and gets no other update for which a notification could
+        // wait.
         server->updated_for_notifications = lwm2m_client_data.is_asleep = false;
         server->update_pause_s = 0;
         if (is_registered(*server)) {
@@ -349,7 +350,7 @@ Message plain_update(lwm2m_context* context, lwm2m_server* server, bool with_obj
 
 void outlast_silence(lwm2m_server* server) {
     const bool has_registered = may_know_client(*server);
-    prv_closeServerSession(server);  // as after an update
+    prv_closeServerSession(server);  // the server may have restarted, or moved
     const bool is_over = server->lifetime != 0 && lwm2m_gettime() >= registration_end(*server);
     if (!has_registered || is_over) return retry_registration(server);
     server->status = STATE_REGISTERED;
@@ -392,7 +393,7 @@ std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server) {
     Message request = draft.take();
     if (!request) return coap::kInternalError;
     lwm2m_client_data.is_asleep = false;
-    // It tells all that an update would.
+    // A registration tells all that an update would.
     server->changes_on_the_way = server->changes & (kUpdateWithObjects | kParameterChanges);
     server->changes &= ~(kUpdateNeeded | server->changes_on_the_way);
     server->trigger_registration = false;

@@ -322,7 +322,7 @@ class Look {
                   &watcher_);
         if (hold(context_, watcher_, reading_)) remember(watcher_, reading_);
         if (std::exchange(server_.updated_for_notifications, true)) {
-            // It may be back long before its lost update is repeated.
+            // The server may be back long before its lost update is repeated.
             if (is_out_of_reach(server_)) doubt_registration(server_);
             return;
         }
@@ -352,7 +352,7 @@ bool look_at(lwm2m_context* context, const lwm2m_observed& observed, std::uint32
     return true;
 }
 
-// Until its answer, notifications are held.
+// Asks by an update. Until the server answers that, its notifications are held.
 void ask_whether_there(lwm2m_server& server) {
     if (!is_registered(server) || std::exchange(server.updated_for_notifications, true)) return;
     LWM2M_LOG(HIGH, "Sending Reg update");

@@ -99,7 +99,7 @@ inline bool may_sleep(const lwm2m_context& context) {
 std::uint32_t read_next_turn();
 void forget_next_turn();  // from now on only a new vote tells it
 
-// It has ended each data call soon for some minutes.
+// For some minutes the network has ended each data call soon.
 inline bool is_network_unsteady() { return lwm2m_gettime() < lwm2m_client_data.unsteady_until; }
 
 // For the scope of a wait. It has begun before where a network has come that did not last.

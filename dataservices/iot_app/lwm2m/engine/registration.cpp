@@ -131,7 +131,7 @@ class Turn {
         }
         apn_cfg* const apn = lwm2m_idlist_find(context_->apns, id_);
         if (apn != nullptr) apn->profile_changed = was_connected;
-        // One that has deleted its Server instance gets no call, and the module may sleep.
+        // A server that has deleted its Server instance gets no call, and the module may sleep.
         if (find_again() && apn == nullptr && is_registered(*server_))
             server_->status = STATE_DEREGISTERED;
         // A secondary call's event leads there from the main loop.
@@ -255,7 +255,7 @@ class Turn {
         if (is_due() || is_age_unknown) renew();
     }
 
-    // Once in a lifetime, even if it fails.
+    // The lifetime's one update, even if it fails.
     void renew() {
         if (!server_->is_connected() || !has_address(context_, server_))
             return LWM2M_LOG(HIGH, "Not able to fetch IP for SSID : %d", id_);
@@ -374,7 +374,7 @@ void lwm2m_deregister(lwm2m_context* context) {
         const std::uint16_t id = server->id;
         send_deregistration(context, server);
         if (lwm2m_server* still = lwm2m_idlist_find(context->servers, id)) {
-            // One that cannot be told lets the registration expire.
+            // A server that cannot be told lets the registration expire.
             if (is_registered(*still)) still->status = STATE_DEREGISTERED;
             persist_status(still);
         }

@@ -36,8 +36,8 @@ int lwm2m_load_version(std::uint16_t short_id, float* version);
 
 namespace lwm2m_client {
 
-// It stays registered without a connection: an update follows later. The record anew; null when it
-// is gone.
+// A server stays registered without a connection: an update follows later. The record anew; null
+// when it is gone.
 lwm2m_server* connect_registered(lwm2m_context* context, lwm2m_server* server);
 // The next attempt by the configured schedule; at its end the server has failed.
 void retry_registration(lwm2m_server* server);

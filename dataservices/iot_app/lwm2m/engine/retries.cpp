@@ -62,7 +62,7 @@ std::uint32_t due_time(const lwm2m_server& server) {
         case STATE_REGISTERED: {
             const std::uint32_t end = registration_end(server);
             if (server.update_due > lwm2m_gettime()) return std::min(server.update_due, end);
-            // One that has failed in the last tenth is followed by a new registration.
+            // An update that has failed in the last tenth is followed by a new registration.
             if (server.update_sent) return end;
             return end - std::min(end, std::max(server.lifetime / 10, kLeastLeadSeconds));
         }

@@ -105,7 +105,7 @@ bool leave_old_sim(lwm2m_context* context) {
     return true;
 }
 
-// Then a name that is missing may still come.
+// Whether a name that is missing may still come.
 bool is_modem_late() {
     return heap::Ptr<char>(get_device_serial_number()) == nullptr || uim_get_sim_state() <= 0;
 }

@@ -84,7 +84,7 @@ void destroy(Profile* profile) {
     lwm2m_free(profile);
 }
 
-// One in the clear moves into the store when the record is written next.
+// A secret in the clear moves into the store when the record is written next.
 void take_stored_secret(Profile& profile) {
     load_secret(kApnSecretPrefix, profile.id, profile.secret_field, profile.secret);
     profile.is_secret_stored = profile.secret_field[0] < ' ';

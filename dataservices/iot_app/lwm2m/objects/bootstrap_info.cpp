@@ -89,7 +89,7 @@ int bootstrap_info_read(lwm2m_object* security, lwm2m_object* servers, lwm2m_obj
     for (std::size_t end; (end = text.find(kDocumentEnd)) != text.npos;) {
         const std::string_view document = text.substr(0, end + kDocumentEnd.size());
         if (!apply_document(document, targets)) {
-            // They were stored as they were made, and the next start would load them.
+            // The accounts were stored as they were made, and the next start would load them.
             lwm2m_forget_accounts(security, servers, access, profiles);
             return 0;
         }

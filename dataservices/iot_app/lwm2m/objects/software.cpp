@@ -63,7 +63,7 @@ void drop(lwm2m_object& object, std::uint16_t id) {
     lwm2m_free(software);
 }
 
-// One in the clear moves into the store when the record is written next.
+// A password in the clear moves into the store when the record is written next.
 void take_stored_password(Software& software) {
     load_secret(kSoftwareSecretPrefix, software.id, software.password_field, software.password);
     software.is_password_stored = software.password_field[0] < ' ';

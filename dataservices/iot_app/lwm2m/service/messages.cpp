@@ -181,7 +181,8 @@ bool may_read(lwm2m_server& server, const lwm2m_app_data& data) {
     return refusal == 0;
 }
 
-// It would take a notification for a stranger's, and end the observation.
+// A server that does not know the client's new address takes a notification for a stranger's, and
+// ends the observation.
 bool has_to_hear_update(lwm2m_server& server) {
     note_silence(server);
     if (!server.is_astray || !may_know_client(server) || !server.is_connected() ||
@@ -214,7 +215,7 @@ int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoi
                       data.object_id, data.instance_id);
     }
     if (is_registered(*server) && server->linking == Linking::kUnderWay) return kIsConnecting;
-    // It may be back long before its lost update is repeated.
+    // The server may be back long before its lost update is repeated.
     const bool is_unheard = !server->is_connected() || server->is_astray;
     if (is_unheard && server->update_due > lwm2m_gettime() && !may_sleep(*context()))
         doubt_registration(*server);

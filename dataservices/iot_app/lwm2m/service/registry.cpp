@@ -54,7 +54,7 @@ int delete_objects(lwm2m_app_ctx& application) {
     return LWM2M_OK;
 }
 
-// Its record goes even when an instance stays.
+// The application's record goes even when an instance stays.
 void on_module_end(lwm2m_handle handle) {
     const Locks locks;
     lwm2m_app_ctx* const application = find_application(handle);

@@ -80,8 +80,8 @@ bool is_replaced(const Watcher& watcher) {
     return newest != &watcher;
 }
 
-// One in another format, or whose end an application had no room to hear of, lasts until the server
-// resets a notification.
+// An observation in another format, or whose end an application had no room to hear of, lasts until
+// the server resets a notification.
 bool is_over(const Watcher& watcher) {
     return find_application(watcher.application) == nullptr && is_replaced(watcher);
 }
@@ -100,8 +100,8 @@ bool is_idle(const Watcher& watcher) {
            watcher.has_ended || is_replaced(watcher);
 }
 
-// It has answered the update that lists the instance. An application that notified a silent server
-// would have to wait, and the others with it.
+// Whether the server has answered the update that lists the instance. An application that notified
+// a silent one would have to wait, and the others with it.
 bool is_up_to_date(const lwm2m_server& server) {
     return server.status == STATE_REGISTERED && server.is_connected() && !server.is_astray &&
            (server.changes & kUpdateNeeded) == 0;
@@ -264,7 +264,7 @@ void lwm2m_service::end_watcher(lwm2m_info& reset) {
 void lwm2m_service::end_watchers_of(std::uint16_t server) {
     load();
     const auto is_its = [=](const Watcher& it) { return server_of(id_of(it.request)) == server; };
-    // Whoever has yet to hear of one need not hear of its end.
+    // An application that has yet to hear of an observation need not hear of its end.
     bool has_any =
         drop([=](const Watcher& it) { return (it.is_due || it.is_put_off) && is_its(it); });
     for (Watcher& it : each(watchers)) {
@@ -302,7 +302,7 @@ void lwm2m_service::tell_due_watchers() {
     // A callback may end observations, and applications.
     for (Watcher* it = watchers; it != nullptr;) {
         const lwm2m_server* const server = find_server(server_of(id_of(it->request)));
-        // One that has restarted observes anew, and may do so before another answers.
+        // A server that has restarted observes anew, and may do so before another answers.
         if (!it->is_due || server == nullptr || !is_up_to_date(*server) || is_replaced(*it)) {
             it = it->next;
             continue;

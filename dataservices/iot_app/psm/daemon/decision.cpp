@@ -82,7 +82,7 @@ void note_who_joined() {
 
 // False: nothing would switch the module on again.
 bool arrange_waking(std::uint32_t seconds) {
-    // One that was not asked, or whose answer was lost, has no alarm.
+    // A modem that was not asked, or whose answer was lost, has no alarm.
     if (psm::modem_controls() && psm_rtc_has_modems_alarm()) {
         PSM_TELL("CORE", "Modem setting RTC:%d", int(seconds));
         return true;
