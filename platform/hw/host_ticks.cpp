@@ -25,9 +25,7 @@ constexpr long kTickNanoseconds = 10'000'000;
 volatile std::sig_atomic_t tick_came, input_came;
 void (*hook)(void* context, bool is_tick);
 
-// Some emulators give a signal a stack without the alignment that vector instructions need.
-[[gnu::force_align_arg_pointer]] void signalled(int signal, siginfo_t*, void* context) {
-    host_keep_x87(context);
+void signalled(int signal, siginfo_t*, void* context) {
     const bool is_tick = signal == kTickSignal;
     (is_tick ? tick_came : input_came) = 1;
     processor.attention = 1;
@@ -36,7 +34,7 @@ void (*hook)(void* context, bool is_tick);
 
 void handle(int signal) {
     struct sigaction action {};
-    action.sa_sigaction = signalled;
+    action.sa_sigaction = host_handler<signalled>;
     action.sa_flags = SA_SIGINFO | SA_RESTART | SA_ONSTACK;
     // The hook must see the code that was interrupted, not the other handler.
     ::sigaddset(&action.sa_mask, kTickSignal);

@@ -2,6 +2,8 @@
 // that a socket has something.
 #pragma once
 
+#include <signal.h>
+
 #include <cstdint>
 
 namespace hw {
@@ -23,9 +25,16 @@ bool host_input_came();
 // Called in each signal of either kind, with the host's context of the interrupted code.
 void host_tick_hook(void (*hook)(void* context, bool is_tick));
 
-// First in every handler of a signal after which the interrupted code goes on. The host's context
-// has the x87 registers twice, and some emulators take them back from the copy that they have not
-// filled. Functions return floating point there.
+// The host's context has the x87 registers twice, and some emulators take them back from the copy
+// that they have not filled. Functions return floating point there.
 void host_keep_x87(void* context);
+
+// The handler of a signal after which the interrupted code goes on. Some emulators give a signal a
+// stack without the alignment that vector instructions need.
+template <void (*handle)(int signal, siginfo_t* info, void* context)>
+[[gnu::force_align_arg_pointer]] void host_handler(int signal, siginfo_t* info, void* context) {
+    host_keep_x87(context);
+    handle(signal, info, context);
+}
 
 }  // namespace hw

@@ -33,10 +33,8 @@ std::uint64_t hung_after = 60ull * kCountsPerSecond;
 
 // A thread that makes no kernel call takes no interrupt either, so the host's signal has to bring
 // it. Runs in the hung thread: first the bark, whose handler does not return, then the bite. One
-// finding alone is not believed, the signal may have come while the kernel call was noted. Some
-// emulators give a signal a stack without the alignment that vector instructions need.
-[[gnu::force_align_arg_pointer]] void look_at_thread(int, siginfo_t*, void* context) {
-    host_keep_x87(context);
+// finding alone is not believed, the signal may have come while the kernel call was noted.
+void look_at_thread(int, siginfo_t*, void*) {
     static unsigned findings;
     if (clock_since_kernel_call() < hung_after) {
         findings = 0;
@@ -54,7 +52,7 @@ std::uint64_t hung_after = 60ull * kCountsPerSecond;
 void look_for_hung_thread(bool on) {
     if (clock_mode() != ClockMode::kHost) return;
     struct sigaction action {};
-    action.sa_sigaction = look_at_thread;
+    action.sa_sigaction = host_handler<look_at_thread>;
     action.sa_flags = SA_SIGINFO | SA_RESTART;
     ::sigaction(SIGPROF, &action, nullptr);
 

@@ -271,9 +271,7 @@ void go_on(greg_t* registers) {
     module_side = passing.side;
 }
 
-// Some emulators give a signal a stack without the alignment that vector instructions need.
-[[gnu::force_align_arg_pointer]] void fault(int signal, siginfo_t* info, void* context) {
-    hw::host_keep_x87(context);
+void fault(int signal, siginfo_t* info, void* context) {
     greg_t* registers = registers_of(context);
     const auto pc = static_cast<std::uint32_t>(registers[REG_EIP]);
     const bool is_jump = signal == SIGSEGV && reinterpret_cast<std::uint32_t>(info->si_addr) == pc;
@@ -342,7 +340,7 @@ std::uint32_t kernel_call_address() { return word(module_call); }
 void catch_module_signals() {
     kernel::provide_signal_stack();
     struct sigaction action {};
-    action.sa_sigaction = fault;
+    action.sa_sigaction = hw::host_handler<fault>;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK;
     for (const int signal : kFaults) ::sigaction(signal, &action, &before[signal]);
     hw::host_tick_hook(interrupt);
