@@ -83,8 +83,7 @@ bool Reception::goes_on(M2MB_FOTA_STATUS status) {
     }
     TRACE(LOG, "The download has broken off behind %u bytes", total_);
     if (is_cut_off) pause_ms_ = kRetryDelayMs;
-    const auto drawn = static_cast<std::uint8_t>(hw::random_bytes(1)[0]);
-    const std::uint32_t pause_ms = pause_ms_ + pause_ms_ * drawn / 512;  // up to a half more
+    const std::uint32_t pause_ms = hw::spread(pause_ms_);
     pause_ms_ = std::min(2 * pause_ms_, kLongestPauseMs);
     do {  // with the tries of `hold_context`, an impatient download too outlives half a minute
         // Whoever has stored a package meanwhile waits for this end before he can install it.

@@ -41,12 +41,6 @@ Milliseconds attempt_timeout() {
     return setting < 1000 ? setting * 1000 : setting;
 }
 
-// Up to a half more, or a whole fleet would ask a server together that is back.
-Milliseconds spread(Milliseconds pause_ms) {
-    const auto drawn = static_cast<std::uint8_t>(hw::random_bytes(1)[0]);
-    return pause_ms + pause_ms * drawn / 512;
-}
-
 ServerEvent coming_event(State state) {
     switch (state) {
         case State::kRegister:
@@ -171,7 +165,7 @@ class Step {
         const Milliseconds attempts = ++server_.attempts;
         server_.last_attempt_ms = now_;
         server_.retry_wait_ms = std::min<Milliseconds>(
-            server_.retry_wait_ms + spread(attempt_timeout() * attempts * attempts),
+            server_.retry_wait_ms + hw::spread(attempt_timeout() * attempts * attempts),
             kLongestRetryWaitMs);
     }
 
@@ -269,7 +263,7 @@ class Step {
         update();
         const Milliseconds last_ms =
             std::max<Milliseconds>(server_.update_wait_ms, kUpdateTimeoutMs);
-        server_.update_wait_ms = std::min(spread(2 * last_ms), kLongestUpdatePauseMs);
+        server_.update_wait_ms = std::min(hw::spread(2 * last_ms), kLongestUpdatePauseMs);
     }
 
     void begin_leaving() {

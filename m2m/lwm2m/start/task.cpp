@@ -336,8 +336,7 @@ class Agent {
         }
         has_given_up_ = brant_lwm2m_force_exit(task_) == 0;
         if (!has_given_up_) fail("Error deactivating agent");
-        // Up to a half more, or a whole fleet would come back all at once.
-        rest_ = kShortestRest + kShortestRest * std::uint8_t(hw::random_bytes(1)[0]) / 512;
+        rest_ = hw::spread(kShortestRest);
     }
 
     void step_client(bool is_online) {
