@@ -214,8 +214,7 @@ Status download(const M2MB_FOTA_FTP_T& where) {
     Status status;
     do status = visit_server(where, place, reception);
     while (reception.goes_on(status));
-    // Why the last try has failed matters less than that the transfer has.
-    return status == M2MB_FOTA_DOWNLOADED || !reception.has_begun() ? status : M2MB_FOTA_NO_PACKAGE;
+    return reception.outcome(status, M2MB_FOTA_NO_PACKAGE);
 }
 
 void m2mb_fota_ftp_task(void* parameters) {

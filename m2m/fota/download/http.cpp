@@ -448,9 +448,7 @@ Status download(const M2MB_FOTA_HTTP_T& where) {
     Status status;
     do status = visit_server(where, reception);
     while (reception.goes_on(status));
-    // Why the last try has failed matters less than that the transfer has.
-    const bool has_ended = status == M2MB_FOTA_DOWNLOADED || status == M2MB_FOTA_NOT_STORED;
-    return has_ended || !reception.has_begun() ? status : M2MB_FOTA_BROKEN_OFF;
+    return reception.outcome(status, M2MB_FOTA_BROKEN_OFF);
 }
 
 void m2mb_fota_http_close_session(Status status) {

@@ -27,7 +27,6 @@ class Reception {
     bool has_context() const;  // false: a connection over it will not come back
 
     std::uint32_t total() const { return total_; }
-    bool has_begun() const { return furthest_ != 0; }  // an older package has been written over
     AreaWriter::Result take(std::span<const std::uint8_t> data);
     void begin_again();  // the server sends the first byte once more
     AreaWriter::Result finish();
@@ -37,6 +36,12 @@ class Reception {
     // the time that was given. The context is up again by then. Pauses grow while the server
     // sends nothing: one that comes back, or has too much to do, is asked by a whole fleet.
     [[nodiscard]] bool goes_on(M2MB_FOTA_STATUS status);
+    // The download's, when none follows. Why the last visit has failed matters less than that some
+    // of the package has come, and has been written over an older one: that is `broken_off`.
+    M2MB_FOTA_STATUS outcome(M2MB_FOTA_STATUS last, M2MB_FOTA_STATUS broken_off) const {
+        const bool has_ended = last == M2MB_FOTA_DOWNLOADED || last == M2MB_FOTA_NOT_STORED;
+        return has_ended || furthest_ == 0 ? last : broken_off;
+    }
 
   private:
     const std::uint8_t cid_;
