@@ -14,6 +14,7 @@
 #include <cstdint>
 #include <new>
 #include <optional>
+#include <string_view>
 #include <utility>
 
 #include "platform/bytes/crc.h"
@@ -32,6 +33,11 @@ struct Mark {
 
 inline std::uint32_t sum_of(Bytes bytes) {
     return ~ReflectedCrc<std::uint32_t, 0xEDB88320>::run(~0u, bytes.data(), bytes.size());
+}
+
+// Of what a read asks for. Values may come in another format than was asked for, but never links.
+inline std::uint32_t sum_of_read(std::string_view path, bool is_for_links) {
+    return sum_of({reinterpret_cast<const std::uint8_t*>(path.data()), path.size()}) ^ is_for_links;
 }
 
 // Of a datagram that has a header, before it is parsed, which may change its bytes.
@@ -86,8 +92,8 @@ class AnswerMemory {
         }
     }
 
-    // ---- Contents that leave in blocks. Each block is then from the same moment. `what` is a sum
-    // of what was asked for.
+    // ---- Contents that leave in blocks. Each block is then from the same moment. `what` is a
+    // `sum_of_read`.
 
     struct Whole {
         std::uint16_t format;

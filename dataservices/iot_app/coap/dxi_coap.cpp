@@ -66,14 +66,11 @@ Result send(Session& session, const Memory& memory, coap_message* message, coap_
     return coap_send_message(session, copy, memory);
 }
 
-// Values may come in another format than was asked for, but never links.
 std::uint32_t content_of(const coap_message& request) {
     constexpr std::uint16_t kLinkFormat = 40;
     const heap::Ptr<char> path(coap_path_text(request.uri_path));
-    const std::string_view text = path ? path.get() : "";
-    const bool is_for_links = request.accept_count != 0 && request.accept[0] == kLinkFormat;
-    return coap_kit::sum_of({reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}) ^
-           is_for_links;
+    return coap_kit::sum_of_read(path ? path.get() : "",
+                                 request.accept_count != 0 && request.accept[0] == kLinkFormat);
 }
 
 int answer(ConnectionResult result) {

@@ -5,9 +5,8 @@ TRACE_SOURCE("coap_engine", TC_LWM2M);
 
 namespace lwm2m {
 
-// Values may come in another format than was asked for, but never links.
 std::uint32_t content_of(const Message& request) {
-    return coap_kit::sum_of(bytes_of_text(request.uri_path)) ^ (request.accept == kLinkFormat);
+    return coap_kit::sum_of_read(request.uri_path, request.accept == kLinkFormat);
 }
 
 bool take_whole(const Answered* known, const Message& request, Message* response) {
