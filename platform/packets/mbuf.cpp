@@ -134,12 +134,3 @@ void m_trim_head(mbuf* chain, std::uint32_t count) {
         count -= cut;
     }
 }
-
-void m_trim_tail(mbuf* chain, std::uint32_t count) {
-    std::uint32_t kept = m_length(chain);
-    kept -= std::min(count, kept);
-    for (; chain != nullptr; chain = chain->m_next) {
-        chain->m_len = std::min(chain->m_len, kept);
-        kept -= chain->m_len;
-    }
-}

@@ -65,6 +65,5 @@ std::uint32_t m_room(const mbuf* record);
 bool m_append(mbuf* record, std::span<const std::uint8_t> bytes);
 // Copies from that offset on, as much as the chain has and `out` takes; the number of bytes.
 std::uint32_t m_copy(const mbuf* chain, std::uint32_t offset, std::span<std::uint8_t> out);
-// Cut that many bytes off, at most all. Records that become empty stay in the chain.
+// Cuts that many bytes off the beginning, at most all. Records that become empty stay in the chain.
 void m_trim_head(mbuf* chain, std::uint32_t count);
-void m_trim_tail(mbuf* chain, std::uint32_t count);
