@@ -57,12 +57,14 @@ bool add_listed() {
     return true;
 }
 
-// The application's module stays while it runs, or while the manager works on it.
+// Its module neither runs, nor does the manager work on it.
+bool is_idle(const Application& application) {
+    return appmng::state_of(application) != M2MB_APPMNG_STARTED && !application.is_changing;
+}
+
 void remove(Application* application) {
     appmng::delete_timer(application->timer);
-    const bool is_idle =
-        appmng::state_of(*application) != M2MB_APPMNG_STARTED && !application->is_changing;
-    if (is_idle) app_mng_unload(application->module);
+    if (is_idle(*application)) app_mng_unload(application->module);
     m2mb_DeleteHandleFromList(state.applications,
                               m2mb_getIndexHandleList(state.applications, application));
     m2mb_DestroyEmptyList(&state.applications);
@@ -220,7 +222,7 @@ std::uint32_t m2mb_appMng_stop(M2MB_APPMNG_HANDLE_T* application) {
         // An application that runs may have been started once more, after a delay.
         appmng::delete_timer(application->timer);
         application->is_to_start = false;
-        if (appmng::state_of(*application) != M2MB_APPMNG_STARTED && !application->is_changing) {
+        if (is_idle(*application)) {
             TRACE(LOG, "appMngThread APP_UNLOAD pAppMngHandle is_running FALSE");
             return M2MB_APPMNG_NOT_RUNNING;
         }

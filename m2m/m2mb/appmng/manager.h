@@ -35,7 +35,7 @@ extern State state;
 
 // With the mutex held. 0, or why the handle cannot be used.
 M2MB_APPMNG_RESULT check(const M2MB_APPMNG_HANDLE_T* application);
-// Likewise. One that was late to stop has done so by itself.
+// Likewise. An application that was late to stop may have done so by itself.
 M2MB_APPMNG_STATE_E state_of(const M2MB_APPMNG_HANDLE_T& application);
 void delete_timer(M2MB_OS_TMR_T*& timer);
 // A timer that has `APP_LOAD` done for the application. False: there is none.
