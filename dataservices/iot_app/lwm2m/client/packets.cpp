@@ -136,8 +136,7 @@ std::uint8_t to_root(const Exchange& exchange) {
     if (bootstrap == nullptr) return bad_request();
     if (!asks_for_links(exchange.request) || prv_checkServerStatus(bootstrap) != 0)
         return kNoAnswer;
-    bootstrap->acknowledgement_time = lwm2m_gettime();
-    persist_status(bootstrap);
+    acknowledge(bootstrap);
     return bootstrap_discover(exchange.context, kNoId, &exchange.response);
 }
 

@@ -24,6 +24,9 @@ std::uint8_t prv_checkServerStatus(lwm2m_server* server);
 
 namespace lwm2m_client {
 
+// Each command gives the server another exchange lifetime.
+void acknowledge(lwm2m_server* server);
+
 // Of one object, or with `kNoId` of all.
 std::uint8_t bootstrap_discover(lwm2m_context* context, std::uint16_t object_id,
                                 coap_message* response);

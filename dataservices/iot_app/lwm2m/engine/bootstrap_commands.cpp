@@ -16,13 +16,7 @@ using namespace lwm2m_client;
 
 namespace {
 
-// Each command gives the server another exchange lifetime.
-void acknowledge(lwm2m_server* server) {
-    server->acknowledgement_time = lwm2m_gettime();
-    persist_status(server);
-}
-
-// Neither tags the server whose command is being served, whatever id it shares.
+// These two pass over the server whose command is being served, whatever id it shares.
 void prv_tagServer(lwm2m_context* context, std::uint16_t short_id) {
     for (lwm2m_server* list : {context->bootstrap_servers, context->servers}) {
         lwm2m_server* const server = lwm2m_idlist_find(list, short_id);
@@ -319,6 +313,11 @@ std::uint8_t prv_checkServerStatus(lwm2m_server* server) {
         server->status = STATE_BS_PENDING;
     return server->status == STATE_BS_PENDING || server->status == STATE_DEREGISTERED ? 0
                                                                                       : kNoAnswer;
+}
+
+void lwm2m_client::acknowledge(lwm2m_server* server) {
+    server->acknowledgement_time = lwm2m_gettime();
+    persist_status(server);
 }
 
 std::uint8_t lwm2m_client::bootstrap_discover(lwm2m_context* context, std::uint16_t object_id,

@@ -15,8 +15,6 @@ using namespace lwm2m_client;
 
 namespace {
 
-unsigned address_of(const void* record) { return reinterpret_cast<std::uintptr_t>(record); }
-
 std::uint8_t flags_of(const char* letters) {
     return utils_bindingToFlags(letters, std::strlen(letters));
 }
@@ -70,7 +68,7 @@ int object_update_lifetime(lwm2m_context* context) {
     lwm2m_object* const servers = lwm2m_idlist_find(context->objects, kServerObject);
     if (security == nullptr || servers == nullptr) {
         LWM2M_LOG(ERROR, "Cannot find either server [0x%x] or security [0x%x] object information",
-                  address_of(servers), address_of(security));
+                  word(servers), word(security));
         return -1;
     }
 
@@ -127,10 +125,7 @@ int object_UpdateServerList(lwm2m_context* context, std::uint16_t short_id) {
         has_changed |= take(server->stores_notifications, instance->stores_notifications);
         raise(LOCATION_PMIN_UPDATED);
     }
-    if (has_changed && cfg_info.enable_psm) {
-        const int result = vote_for_server(context, short_id);
-        LWM2M_LOG(HIGH, " PSM result  %d", result);
-    }
+    if (has_changed) vote(context, server);
     if (cfg_info.per_regstatus_feat) persist_status(server);
     lwm2m_client_data.pending_short_id = 0;
     return 0;
