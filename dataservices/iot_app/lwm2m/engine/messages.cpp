@@ -137,8 +137,7 @@ bool send(lwm2m_context* context, lwm2m_server* server, Message request,
     note_message();
     const bool is_sent = send_request(context, server, std::move(request), pending, on_reply);
     server = key.find(context);
-    if (server == nullptr) return is_sent;
-    if (!is_sent) prv_closeServerSession(server);
+    if (!is_sent && server != nullptr) prv_closeServerSession(server);
     return is_sent;
 }
 
@@ -431,15 +430,12 @@ void send_deregistration(lwm2m_context* context, lwm2m_server* server) {
     Message request = draft.take();
     if (!request) return;
 
-    const ServerKey key(context, server);
+    LWM2M_LOG(HIGH, "Deregistration for server id: %d", server->id);
     note_message();
     if (!send_request(context, server, std::move(request), STATE_DEREG_PENDING,
                       on_deregistration_reply)) {
         LWM2M_LOG(ERROR, "Sending the de-registration failed");
     }
-    server = key.find(context);
-    if (server == nullptr) return;
-    LWM2M_LOG(HIGH, "Deregistration for server id: %d", server->id);
 }
 
 }  // namespace lwm2m_client
