@@ -126,11 +126,7 @@ void prv_requestBootstrap(lwm2m_context* context, lwm2m_server* server) {
 // ---- One server's part of a step
 
 struct Turn {
-    // Else the step's time-out is lowered to it.
-    bool has_come(std::uint32_t time) const {
-        if (now < time) lower(timeout_s, time - now);
-        return now >= time;
-    }
+    bool has_come(std::uint32_t time) const { return lwm2m_client::has_come(time, now, timeout_s); }
 
     lwm2m_context* const context;
     lwm2m_server* const server;

@@ -229,14 +229,13 @@ bool is_outdated(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeo
     if (!psm.is_computed) return true;
     if (psm.has_voted) {
         const std::uint32_t expiry = later(psm.vote_time, psm.start + cfg_info.boot_up_sleep_time);
-        if (now >= expiry) {
+        if (has_come(expiry, now, timeout_s)) {
             LWM2M_LOG(HIGH, " PSM unvote due to PSM time expiry.");
             psm.has_voted = false;
             psm.vote_time = 0;
             compute_all(context);
             return true;
         }
-        lower(timeout_s, expiry - now);
     }
     if (!lwm2m_psm_nodes_changed(context)) return false;
     // No node is active while the old vote is in force.

@@ -19,9 +19,8 @@ std::uint8_t start_one(lwm2m_context* context, lwm2m_server* server, std::uint32
     const std::uint32_t now = lwm2m_gettime();
     const std::uint16_t id = server->id;
     if (server->status != STATE_DEREGISTERED || is_disabled(*server)) return kNotItsTurn;
-    if (server->hold_off_end > now) {
+    if (!has_come(server->hold_off_end, now, timeout_s)) {
         LWM2M_LOG(HIGH, "Initial hold off time didn't expire for short server id %d Waiting ", id);
-        lower(timeout_s, server->hold_off_end - now);
         return kNotItsTurn;
     }
     if (!has_address(context, server)) {
@@ -99,12 +98,10 @@ class Turn {
     }
     bool find_again() { return (server_ = lwm2m_idlist_find(context_->servers, id_)) != nullptr; }
 
-    bool is_due() const { return has_come(due_time(*server_)); }
-    // Else the step's time-out is lowered to it.
     bool has_come(std::uint32_t time) const {
-        if (now_ < time) lower(timeout_s_, time - now_);
-        return now_ >= time;
+        return lwm2m_client::has_come(time, now_, timeout_s_);
     }
+    bool is_due() const { return has_come(due_time(*server_)); }
 
     // The server is silent over the factory's APN: it may be reached by its own alone.
     bool is_profile_due() const {

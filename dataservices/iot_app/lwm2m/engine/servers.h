@@ -130,6 +130,11 @@ constexpr std::uint32_t later(std::uint32_t time, std::uint32_t seconds) {
 inline void lower(std::uint32_t* timeout_s, std::uint32_t seconds) {
     *timeout_s = std::min(*timeout_s, seconds);
 }
+// Until it has, the step's time-out is lowered to it.
+inline bool has_come(std::uint32_t time, std::uint32_t now, std::uint32_t* timeout_s) {
+    if (now < time) lower(timeout_s, time - now);
+    return now >= time;
+}
 
 inline std::uint32_t registration_end(const lwm2m_server& server) {
     return later(server.registration_time, server.lifetime);
