@@ -112,5 +112,5 @@ void lwm2m_main_loop(lwm2m_context* context, std::uint32_t timeout_s) {
 
 void lwm2m_client::begin_factory_reset() {
     run.resets_to_factory = true;
-    reset_bootstrap_flags();
+    forget_names();
 }

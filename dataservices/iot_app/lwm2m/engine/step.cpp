@@ -32,7 +32,6 @@ constexpr int kVainTurns = 3;  // an answer may be lost
 
 struct {
     kron_thread_t thread;
-    bool is_bootstrap_complete;
     bool has_names;
     int vain_turns;
 } g;
@@ -49,6 +48,14 @@ void close_all(lwm2m_server*& list) {
 
 std::uint8_t announce_objects(lwm2m_context* context) {
     return context->state == STATE_READY ? registration_update(context, 0, true) : 0;
+}
+
+// There may be no bootstrap server.
+bool needs_bootstrap(const lwm2m_context& context) {
+    for (const lwm2m_server& server : each(context.bootstrap_servers)) {
+        if (!server.is_bootstrapped) return true;
+    }
+    return false;
 }
 
 // ---- Who the client is
@@ -82,7 +89,7 @@ bool make_names(lwm2m_context* context) {
     replace(context->msisdn, read_msisdn());
     if (!make(context->endpoint_name, cfg_info.reg_ep_name, "Reg")) return false;
     // Many SIMs have no number, and only a bootstrap asks for one.
-    const bool is_bootstrap_over = g.is_bootstrap_complete && context->servers != nullptr;
+    const bool is_bootstrap_over = context->servers != nullptr && !needs_bootstrap(*context);
     if (!make(context->bootstrap_endpoint_name, cfg_info.bootstrap_ep_name, "Bootstrap") &&
         !is_bootstrap_over) {
         return false;
@@ -135,20 +142,6 @@ bool start_calls(lwm2m_context* context, CallKind kind) {
            steps.start_data_calls(context, kind, std::nullopt) == 0;
 }
 
-void check_bootstrap(lwm2m_context* context) {
-    g.is_bootstrap_complete = true;
-    if (context->bootstrap_servers == nullptr) {
-        LWM2M_LOG(HIGH, "As Bootstrap server list is NULL , so going with normal servers ");
-    }
-    for (const lwm2m_server& server : each(context->bootstrap_servers)) {
-        if (!server.is_bootstrapped) {
-            g.is_bootstrap_complete = false;
-            return LWM2M_LOG(HIGH, "LWm2M_LOG: [BOOT STRAP] Bootstrap procedure required ");
-        }
-        LWM2M_LOG(HIGH, "Bootstrap procedure already completed  ");
-    }
-}
-
 // For a server that was registered before the restart. It still is when it cannot be reached now.
 void resume(lwm2m_context* context, lwm2m_server* server, std::uint32_t now) {
     if ((server->changes & kApnChanged) != 0) return;  // it gets another call first
@@ -184,25 +177,22 @@ Next turn_to_bootstrap(lwm2m_context* context, bool stops_own_call) {
 
 Next when_initial(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s) {
     if (prv_refreshServerList(context) != 0) return kGiveUp;
-    check_bootstrap(context);
     g.has_names = g.has_names || make_names(context);
     if (!g.has_names) return is_modem_late() || ++g.vain_turns < kVainTurns ? kLater : kGiveUp;
     take_sim(context);
 
-    if (g.is_bootstrap_complete) {
-        LWM2M_LOG(HIGH, "BS completed, Registration starts ");
-        if (context->servers != nullptr) return turn_to_servers(context, now);
-        LWM2M_LOG(HIGH, "ServerList is NULL ");
-        g.is_bootstrap_complete = false;
-        return turn_to_bootstrap(context, true);
+    if (needs_bootstrap(*context)) {
+        LWM2M_LOG(HIGH, "LWm2M_LOG: [BOOT STRAP] Bootstrap procedure required ");
+        const bool is_due = has_come(context->bootstrap_wait_until, now, timeout_s);
+        return is_due ? turn_to_bootstrap(context, false) : kDone;
     }
-    if (context->bootstrap_servers == nullptr) {
-        LWM2M_LOG(ERROR, "[BOOTSTRAP]  BOOT Servere list is NULL %s ", __func__);
-        return {.result = coap::kBadRequest};
-    }
-    if (now >= context->bootstrap_wait_until) return turn_to_bootstrap(context, false);
-    lower(timeout_s, context->bootstrap_wait_until - now);
-    return kDone;
+    LWM2M_LOG(HIGH, context->bootstrap_servers != nullptr
+                        ? "Bootstrap procedure already completed  "
+                        : "As Bootstrap server list is NULL , so going with normal servers ");
+    LWM2M_LOG(HIGH, "BS completed, Registration starts ");
+    if (context->servers != nullptr) return turn_to_servers(context, now);
+    LWM2M_LOG(HIGH, "ServerList is NULL ");
+    return turn_to_bootstrap(context, true);
 }
 
 Next when_bootstrap_required(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s) {
@@ -379,7 +369,7 @@ void lwm2m_close(lwm2m_context* context) {
     }
     lwm2m_free(context);
     g.thread = nullptr;
-    reset_bootstrap_flags();
+    forget_names();
 }
 
 std::uint8_t lwm2m_step(lwm2m_context* context, std::uint32_t* timeout_s) {
@@ -428,9 +418,9 @@ char* lwm2m_build_endpoint_name(lwm2m_context* context, std::uint8_t kind) {
 
 namespace lwm2m_client {
 
-void reset_bootstrap_flags() {
+void forget_names() {
     LWM2M_LOG(HIGH, "Resetting flags");
-    g.is_bootstrap_complete = g.has_names = false;
+    g.has_names = false;
     g.vain_turns = 0;
 }
 

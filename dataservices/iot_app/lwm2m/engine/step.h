@@ -29,7 +29,7 @@ namespace lwm2m_client {
 inline constexpr char kBootstrapWaitFile[] = "/datatx/lwm2m/m2m_bststus";
 
 // The next initial state reads the subscriber number and makes the endpoint names anew.
-void reset_bootstrap_flags();
+void forget_names();
 
 // A registration tells the SIM's number, and perhaps its name. With another SIM than before, those
 // are made anew and so is every registration.
