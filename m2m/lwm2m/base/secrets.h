@@ -42,12 +42,12 @@ struct FreeSecretBytes {
 };
 using SecretBytes = std::unique_ptr<std::uint8_t[], FreeSecretBytes>;
 
-// Likewise.
+// Empty without memory, too.
 inline SecretBytes make_secret_bytes(std::size_t size) {
     return {static_cast<std::uint8_t*>(heap::calloc(1, size)), FreeSecretBytes{size}};
 }
 
-// One on the stack.
+// A secret on the stack.
 template <typename T>
 struct Wiped {
     ~Wiped() { wipe(&value, sizeof value); }
