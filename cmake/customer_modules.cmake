@@ -11,8 +11,8 @@
 # only once are a module's own.
 set(module_compile_options
     -m32 -msse2 -mfpmath=sse -O2 -g -Wall -Wextra -Wshadow -Werror -fPIC -ffreestanding
-    -fvisibility=hidden -fno-gnu-unique -fno-exceptions -fno-rtti -fno-stack-protector
-    -fno-asynchronous-unwind-tables -fcf-protection=none -fno-strict-aliasing
+    -fvisibility=hidden -fno-gnu-unique -fno-exceptions $<$<COMPILE_LANGUAGE:CXX>:-fno-rtti>
+    -fno-stack-protector -fno-asynchronous-unwind-tables -fcf-protection=none -fno-strict-aliasing
     -fmacro-prefix-map=${CMAKE_SOURCE_DIR}/=)
 
 add_custom_target(customer_modules)
@@ -21,6 +21,8 @@ function(add_customer_module name)
     cmake_parse_arguments(PARSE_ARGV 1 arg DEBUG "" "SETTINGS")
     if(arg_DEBUG)
         list(APPEND module_compile_options -O0)
+        # Compiled in this folder, not taken from another clone: the debugger looks for its sources here.
+        list(REMOVE_ITEM CMAKE_CXX_COMPILER_LAUNCHER CCACHE_NOHASHDIR=1)
         list(APPEND arg_SETTINGS debug)
     endif()
     # A warning in a customer's own module must not keep the firmware from being built.
