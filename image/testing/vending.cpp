@@ -400,6 +400,7 @@ void serve(void*) {
         if (m2mb_os_q_rx(messages, &message, kTicksPerSecond) == M2MB_OS_SUCCESS) {
             obey(*message);
             if (message->payload != nullptr) kernel::byte_release(message->payload);
+            if (message->attributes != nullptr) kernel::byte_release(message->attributes);
             kernel::byte_release(message);
         } else if (is_selling[1] && draw(3) == 0) {
             const int tray = draw(kMostTrays);
