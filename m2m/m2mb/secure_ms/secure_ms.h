@@ -21,8 +21,8 @@
 
 enum M2MB_SECURE_MS_ERROR_E : std::uint32_t {
     M2MB_SECURE_MS_NO_ERROR = 0,
-    M2MB_SECURE_MS_BUSY = 1,  // a handle is open
-    M2MB_SECURE_MS_REFUSED = 2,
+    M2MB_SECURE_MS_BUSY = 1,     // of a whole file: a handle is open
+    M2MB_SECURE_MS_REFUSED = 2,  // also of an open, while somebody writes the item
     M2MB_SECURE_MS_EXISTS = 3,
     M2MB_SECURE_MS_NOT_FOUND = 4,
     M2MB_SECURE_MS_ILLEGAL_PARAMETER = 5,
