@@ -120,9 +120,10 @@ struct mqtt_config {
 };
 static_assert(sizeof(mqtt_config) == 368);
 
-// A module that registers this as the region `net::kRegionMqtt` of a client gets copies in these
-// buffers, each as long as the region's size. What has a topic and a payload that are together
-// longer than that is dropped. Without it, the callbacks get the firmware's own pointers.
+// A module that registers this as the region `net::kRegionMqtt` of a client (regions/regions.h)
+// gets copies in these buffers, each as long as the region's size. What has a topic and a payload
+// that are together longer than that is dropped. Without it, the callbacks get the firmware's own
+// pointers.
 struct mqtt_buffers {
     char* topic;
     char* payload;
