@@ -84,12 +84,6 @@ void destroy(Profile* profile) {
     lwm2m_free(profile);
 }
 
-// A secret in the clear moves into the store when the record is written next.
-void take_stored_secret(Profile& profile) {
-    load_secret(kApnSecretPrefix, profile.id, profile.secret_field, profile.secret);
-    profile.is_secret_stored = profile.secret_field[0] < ' ';
-}
-
 // ---- The file
 
 void put_record(ByteWriter out, const Profile& profile, bool in_use) {
@@ -100,7 +94,7 @@ void put_record(ByteWriter out, const Profile& profile, bool in_use) {
     put_text(out, profile.apn, sizeof profile.apn);
     out.u8(profile.authentication);
     put_text(out, profile.user_name, sizeof profile.user_name);
-    out.bytes(profile.secret_field);
+    out.bytes(profile.secret_field.bytes);
     put_text(out, profile.schedule, sizeof profile.schedule);
     out.fill(0, kReservedField);
     out.u8(profile.pdn_type);
@@ -121,12 +115,12 @@ bool load_record(ByteReader& in, lwm2m_object& object) {
     get_text(in, profile->apn);
     if (const std::uint8_t type = in.u8(); type <= kHighestChoice) profile->authentication = type;
     get_text(in, profile->user_name);
-    in.copy(profile->secret_field, sizeof profile->secret_field);
+    in.copy(profile->secret_field.bytes, sizeof profile->secret_field.bytes);
     get_text(in, profile->schedule);
     in.skip(kReservedField);
     if (const std::uint8_t type = in.u8(); type <= kHighestChoice) profile->pdn_type = type;
     profile->is_enabled = in.u8() != 0;
-    take_stored_secret(*profile);
+    profile->secret_field.load(kApnSecretPrefix, id, profile->secret);
     return true;
 }
 
@@ -136,17 +130,11 @@ int store_apn_conn_persistent_info(Profile& profile, bool in_use) {
         LWM2M_LOG(ERROR, " failed to open apn conn persistence file");
         return -1;
     }
-    if (!in_use) {
-        std::ranges::fill(profile.secret_field, 0);
-        profile.is_secret_stored = false;
-    } else if (!profile.is_secret_stored) {
-        profile.is_secret_stored =
-            store_secret(kApnSecretPrefix, profile.id, profile.secret, profile.secret_field);
-    }
+    const bool has_secret =
+        profile.secret_field.update(kApnSecretPrefix, profile.id, profile.secret, in_use);
     std::uint8_t record[kRecordSize];
     put_record(ByteWriter(record), profile, in_use);
     const auto place = find_place<kRecordSize>(file, profile.id);
-    const bool has_secret = profile.is_secret_stored || !in_use;
     if (place && file.write_record(*place, record) && has_secret) return 0;
     LWM2M_LOG(ERROR, " failed to store persistent value of apn conn instance");
     return -1;
@@ -256,7 +244,7 @@ std::uint8_t set_value(const lwm2m_value& value, Profile& profile, std::uint8_t 
         if (result != coap::kChanged) return result;
         profile.written |= resource;
         if (resource == kApnName) profile.is_apn_written = true;
-        if (resource == kApnSecret) profile.is_secret_stored = false;
+        if (resource == kApnSecret) profile.secret_field.is_up_to_date = false;
         return result;
     };
     switch (std::uint32_t link; value.id) {
@@ -311,7 +299,7 @@ std::uint8_t prv_apn_conn_write_resources(Profile& profile, Values values, std::
     }
     if (profile.is_apn_written && !schedule_modem_change(profile)) return coap::kBadRequest;
     if (store_apn_conn_persistent_info(profile, true) == 0) return result;
-    take_stored_secret(profile);
+    profile.secret_field.load(kApnSecretPrefix, profile.id, profile.secret);
     if (profile.is_apn_written) (void)schedule_modem_change(profile);
     return coap::kInternalError;
 }

@@ -4,6 +4,7 @@
 
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
 #include "dataservices/iot_app/lwm2m/objects/parts.h"
+#include "dataservices/iot_app/lwm2m/objects/secrets.h"
 
 namespace lwm2m_client::apn {
 
@@ -46,8 +47,7 @@ struct Profile : lwm2m_instance {
     std::uint8_t pdn_type;
     std::uint8_t written;  // `ApnWritten`
 
-    std::uint8_t secret_field[128];  // what the record holds in its place
-    bool is_secret_stored;
+    SecretField<128> secret_field;
 
     KnownCall calls[8];  // of all servers that use it, the newest first
     Attempt* attempts;

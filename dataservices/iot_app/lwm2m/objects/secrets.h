@@ -3,6 +3,7 @@
 // the clear, from an older record.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 
@@ -21,5 +22,26 @@ void load_secret(const char* prefix, std::uint16_t instance_id, std::span<const 
                  std::span<char> secret);
 void delete_secret(const char* prefix, std::uint16_t instance_id);
 void delete_secrets(const char* prefix);  // of all instances
+
+// A record's field, beside the secret that its instance has in memory. A secret in the clear moves
+// into the store when the record is written next.
+template <std::size_t kSize>
+struct SecretField {
+    void load(const char* prefix, std::uint16_t instance_id, std::span<char> secret) {
+        load_secret(prefix, instance_id, bytes, secret);
+        is_up_to_date = bytes[0] < ' ';
+    }
+    // For the next record, which has no secret when its instance has gone. False: the store fails.
+    [[nodiscard]] bool update(const char* prefix, std::uint16_t instance_id, const char* secret,
+                              bool in_use) {
+        if (!in_use) std::ranges::fill(bytes, 0);
+        is_up_to_date =
+            in_use && (is_up_to_date || store_secret(prefix, instance_id, secret, bytes));
+        return is_up_to_date || !in_use;
+    }
+
+    std::uint8_t bytes[kSize];
+    bool is_up_to_date;  // it leads to the present secret
+};
 
 }  // namespace lwm2m_client

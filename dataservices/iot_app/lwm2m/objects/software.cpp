@@ -48,8 +48,7 @@ struct Software : lwm2m_instance {
     bool is_active;
     char user_name[kTextSize];
     char password[kTextSize];
-    std::uint8_t password_field[kTextSize];  // of the record; see secrets.h
-    bool is_password_stored;
+    SecretField<kTextSize> password_field;
     char status_reason[kTextSize];
     Transfer transfer;
     bool is_fetching;  // its application, by the URI: until it reports, no package is taken
@@ -63,12 +62,6 @@ void drop(lwm2m_object& object, std::uint16_t id) {
     lwm2m_free(software);
 }
 
-// A password in the clear moves into the store when the record is written next.
-void take_stored_password(Software& software) {
-    load_secret(kSoftwareSecretPrefix, software.id, software.password_field, software.password);
-    software.is_password_stored = software.password_field[0] < ' ';
-}
-
 // ---- The file
 
 void put_record(ByteWriter out, const Software& software, bool in_use) {
@@ -80,7 +73,7 @@ void put_record(ByteWriter out, const Software& software, bool in_use) {
     out.le16(software.result);
     out.u8(software.is_active);
     put_text(out, software.user_name, kTextSize);
-    out.bytes(software.password_field);
+    out.bytes(software.password_field.bytes);
     put_text(out, software.status_reason, kTextSize);
     out.u8(in_use);
     out.u8(0);
@@ -99,9 +92,9 @@ bool load_record(ByteReader& in, lwm2m_object& object) {
     software->result = in.le16();
     software->is_active = in.u8() != 0;
     get_text(in, software->user_name);
-    in.copy(software->password_field, kTextSize);
+    in.copy(software->password_field.bytes, kTextSize);
     get_text(in, software->status_reason);
-    take_stored_password(*software);
+    software->password_field.load(kSoftwareSecretPrefix, id, software->password);
     return true;
 }
 
@@ -113,18 +106,12 @@ int store_software_mgnt_persistent_info(Software& software, bool in_use) {
                   "management persistence file\n");
         return -1;
     }
-    if (!in_use) {
-        std::ranges::fill(software.password_field, 0);
-        software.is_password_stored = false;
-    } else if (!software.is_password_stored) {
-        software.is_password_stored = store_secret(kSoftwareSecretPrefix, software.id,
-                                                   software.password, software.password_field);
-    }
+    const bool has_password = software.password_field.update(kSoftwareSecretPrefix, software.id,
+                                                             software.password, in_use);
     std::uint8_t record[kRecordSize];
     put_record(ByteWriter(record), software, in_use);
     const auto place = find_place<kRecordSize>(file, software.id);
-    const bool has_secret = software.is_password_stored || !in_use;
-    if (place && file.write_record(*place, record) && has_secret) return 0;
+    if (place && file.write_record(*place, record) && has_password) return 0;
     LWM2M_LOG(ERROR,
               "soft_mgnt_debug : store_software_mgnt_persistent_info : failed to store persistent "
               "value of software management instance\n");
@@ -212,7 +199,7 @@ std::uint8_t write_uri(lwm2m_object& object, Software& software, const lwm2m_val
 
 std::uint8_t write_credential(Software& software, const lwm2m_value& value) {
     if (!value.has_buffer() || value.value.buffer.length > kTextSize) return coap::kBadRequest;
-    if (value.id == kPassword) software.is_password_stored = false;
+    if (value.id == kPassword) software.password_field.is_up_to_date = false;
     return take_cut_text(value, value.id == kPassword ? software.password : software.user_name);
 }
 
@@ -235,7 +222,7 @@ std::uint8_t prv_softwaremgnt_write(std::uint16_t id, int count, lwm2m_value* va
     auto* const software = object->find<Software>(id);
     if (result != coap::kChanged || software == nullptr) return result;
     if (store_software_mgnt_persistent_info(*software, true) == 0) return result;
-    take_stored_password(*software);
+    software->password_field.load(kSoftwareSecretPrefix, id, software->password);
     return coap::kInternalError;
 }
 
