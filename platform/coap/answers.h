@@ -22,6 +22,8 @@
 
 namespace coap_kit {
 
+inline constexpr std::uint32_t kExchangeLifetimeS = 247;  // RFC 7252, 4.8.2
+
 // Tells a datagram from all others of its peer.
 struct Mark {
     bool operator==(const Mark&) const = default;
@@ -55,7 +57,6 @@ class AnswerMemory {
   public:
     static constexpr std::size_t kRoom = 8 << 10;  // of each kind, in bytes
     static constexpr std::size_t kWholesRoom = 24 << 10;
-    static constexpr std::uint32_t kLifetimeS = 247;     // of an exchange
     static constexpr std::uint32_t kLongestPauseS = 30;  // then the peer wants no more blocks
 
     AnswerMemory() = default;
@@ -71,7 +72,7 @@ class AnswerMemory {
     }
 
     void keep(const Mark& mark, Bytes answer, std::uint32_t now_s,
-              std::uint32_t lifetime_s = kLifetimeS) {
+              std::uint32_t lifetime_s = kExchangeLifetimeS) {
         Entry*& newest = kinds_[kind_of(mark)];
         if (insert(&newest, {nullptr, mark, now_s, lifetime_s}, answer)) trim(newest);
     }
@@ -117,7 +118,7 @@ class AnswerMemory {
             remove(link);
             break;
         }
-        const Entry entry{nullptr, {what, whole.format, 0}, used_s, kLifetimeS};
+        const Entry entry{nullptr, {what, whole.format, 0}, used_s, kExchangeLifetimeS};
         if (has_more && insert(&wholes_, entry, whole.content)) trim(wholes_, kWholesRoom);
     }
 

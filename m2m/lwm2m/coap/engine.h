@@ -16,12 +16,10 @@
 
 namespace lwm2m {
 
-using coap_kit::Message;
+using coap_kit::kExchangeLifetimeS, coap_kit::Message;
 
 inline constexpr std::size_t kLongestMessage = 1024;  // that is taken
 inline constexpr std::uint16_t kBlockSize = 512;      // of what is sent
-// An unsent answer, or a request that the peer has only acknowledged, waits so long (RFC 7252).
-inline constexpr std::uint32_t kExchangeLifetimeS = 247;
 
 // A message of ours, until it has left or has been answered. Times are whole seconds.
 struct Transaction : ListHead {
