@@ -6,7 +6,8 @@
 // Start-up row `smd`: registers the ports and starts `smdtask`, which serves all byte ports.
 void smd_init();
 
-// Its first half, for a kernel without start-up groups: `sio::serve_byte_ports` is the other.
+// The first half of `smd_init`, for a kernel without start-up groups: `sio::serve_byte_ports` is
+// the other.
 void smd_register();
 
 // Passes the RTS line of a host port on to the modem's AT channel of that bridge, 0 to 4. Any other

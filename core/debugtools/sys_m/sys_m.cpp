@@ -99,7 +99,8 @@ void sys_m_task(std::uint32_t) {
     end_groups();
     if (request == Request::kShutdown) hw::power_off();
     if (request == Request::kHibernation) hw::hibernate(hibernation_ms);
-    // It may stand there in case of a crash. No long secure call holds this write up.
+    // The cookie may stand there for the case of a crash, which this is not. No long secure call
+    // holds this write up.
     tz_io_write_atomic(hw::kDownloadCookie, 0);
     hw::reset(hw::ResetReason::kRequested);
 }

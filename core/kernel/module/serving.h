@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-// Its own module, or the one that it serves. 0: the firmware.
+// The calling thread's own module, or the one that it serves. 0: the firmware.
 std::uint32_t kron_served_module();
 
 // While it lives, the calling thread of the firmware serves that module. One thread at a time.

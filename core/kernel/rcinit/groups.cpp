@@ -100,7 +100,7 @@ void start_tasks() {
     for (const rcinit_info& row : current_rows()) {
         if (!is_task_to_start(row)) continue;
         if (row.kind == kRcinitTask) {
-            // One that cannot be created will never be ready.
+            // A task that cannot be created will never be ready.
             if (rcinit_task_spawn(&row, row.entry) != kKronOk) continue;
         } else if (row.kind != kFirstTask && row.context->stack_block == nullptr) {
             continue;

@@ -95,7 +95,7 @@ void wait_for_callback(const pcx_client* client);
 
 void take_response(pcx_client* client, const pcx_header& header, ipc::DatagramPtr datagram);
 void lose_requests(pcx_client* client);
-// Those whose time is over; answers when the next one's is.
+// Loses those whose time is over, and answers when the next one's is.
 std::uint64_t lose_late_requests(pcx_client* client, std::uint64_t now);
 
 // ---- Lasting clients, and all that has its time

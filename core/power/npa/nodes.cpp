@@ -44,7 +44,7 @@ void create_dependency_clients(npa_node_definition& node) {
 std::uint32_t internal_flags(const npa_node_definition& node, const npa_plugin& plugin) {
     std::uint32_t flags = 0;
     if ((plugin.types & kSuppressible2Types) != 0) flags |= kNpaSuppressible2Clients;
-    // One that is only waited for has all bits: the driver may make clients there itself.
+    // A dependency that is only waited for has all bits: the driver may make clients there itself.
     for (std::uint32_t i = 0; i < node.dependency_count; ++i) {
         const std::uint32_t type = node.dependencies[i].client_type;
         if ((type & kSuppressibleTypes) != 0) flags |= kNpaSuppressibleDependencies;

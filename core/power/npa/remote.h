@@ -17,7 +17,7 @@ struct npa_remote_definition {
     npa_resource* handle = nullptr;  // filled in when the resource is created
 };
 
-// They tell how the resource aggregates; the protocol's driver takes their place.
+// These only tell how the resource aggregates; the protocol's driver takes their place.
 std::uint32_t npa_remote_pass_through(npa_resource*, npa_client*, std::uint32_t state);
 std::uint32_t npa_remote_vector(npa_resource*, npa_client*, std::uint32_t state);
 

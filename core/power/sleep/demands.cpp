@@ -146,7 +146,7 @@ std::uint64_t sleeping::hard_duration() {
 
 std::uint64_t sleeping::soft_duration() {
     const std::uint32_t nearest = nearest_wakeup(wakeup.handle, nullptr);
-    // It may fall due right here.
+    // The wakeup may fall due right here.
     return nearest != kNoWakeup ? std::max<std::int32_t>(time_until(nearest), 0) : kNever;
 }
 

@@ -6,7 +6,8 @@
 
 #include "core/kernel/memory/memory.h"
 
-// One that lives for good is made with `new`: no region is deleted once the kernel has stopped.
+// A buffer that lives for good is made with `new`: no region is deleted once the kernel has
+// stopped.
 struct scm_buffer {
     explicit scm_buffer(std::uint32_t wanted) : size(wanted) {}
     ~scm_buffer() { kron_mem_region_delete(region); }

@@ -186,7 +186,7 @@ int clock_source_configure(ClockSourceNode& source, const ClockSourceFreqConfigT
     if (source.config == &config) return kClockOk;
     const bool is_set_up = (source.flags & kSourceConfigured) != 0;
     if (!source.runs) {
-        // One that was never set up gets its words when it is switched on.
+        // A source that was never set up gets its words when it is switched on.
         const bool later = !is_set_up && (source.flags & kSourceReprogrammable) != 0;
         if (!later && !configure(source, config, HalPllChange::kStopped)) return kClockError;
         take(source, config);

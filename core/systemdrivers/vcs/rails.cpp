@@ -118,7 +118,7 @@ void vcs_rail_define(VcsRail& rail) {
 void vcs_rail_release_hold(VcsRail& rail) {
     rail.holds &= ~VcsRail::kUntilCpr;
     if (rail.holds != 0 || rail.impulse == nullptr) return;
-    // Another state than the clients ask for: the impulse reaches the driver.
+    // The impulse reaches the driver only if the state is not the one that the clients ask for.
     npa_assign_resource_state(rail.resource.handle, kCornerOff);
     npa_issue_impulse_request(rail.impulse);
 }

@@ -89,7 +89,7 @@ void resume_sending() {
 }
 
 void host_came_or_went() {
-    // Also when one is there: it may be the next one.
+    // Also when a host is there: it may be another one than before.
     release_host();
     diag::begin_anew();
     const bool is_here = diagcomm_sio_conn_changed();

@@ -79,7 +79,8 @@ template <std::size_t Id>
 bool note_taken(void*, const pcx_result_resp&) {
     if (g.unsent[Id] == g.sent[Id]) g.unsent[Id].reset();
     g.sent[Id].reset();
-    // It may have been newer, as the answer was late.
+    // What the modem told meanwhile was ignored. As this answer was late, that may have been newer:
+    // the modem is asked to tell it again.
     if (!g.unsent[Id] && std::exchange(g.has_ignored, false)) register_for_changes();
     return true;
 }
