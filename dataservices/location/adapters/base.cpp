@@ -146,7 +146,8 @@ void GeonAdapterBase::hold(Key key, LocMsg* message, bool hasTimeout) {
     delete message;
 }
 
-// They are not posted again: a later command for the same session may be in the queue already.
+// Held commands are carried out here and not posted again: a later one for the same session may be
+// in the queue already.
 void GeonAdapterBase::runHeld() {
     if (isDelaying_) return;
     const bool is_open = engine_.isOpen();

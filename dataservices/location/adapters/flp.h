@@ -107,7 +107,8 @@ class FlpLocationAdapter final : public GeonAdapterBase, private FlpTimer::Adapt
     };
     InEngine& inEngine();
 
-    // Then `add_reserved` cannot fail.
+    // For one more session of the client; false when it has as many as it may. After it
+    // `add_reserved` cannot fail.
     template <typename Item>
     static bool makeRoom(loc::List<Item>& list, const LocationAPI* client) {
         return list.count([=](const Item& one) { return one.key.client == client; }) <

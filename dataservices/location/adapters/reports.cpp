@@ -7,7 +7,7 @@ namespace geon_core {
 bool FlpLocationAdapter::reportPosition(const Location& position, const LocationExtended& extended,
                                         LocationStatus status, std::uint32_t session) {
     if ((extended.flags & LocationExtended::kUsedSatellites) != 0) used_ = extended.used;
-    // Then the engine runs for GNSS data alone.
+    // With neither tracking nor a single shot, the engine runs for GNSS data alone.
     if (!tracks(nullptr, false) && shots_.empty()) return true;
     writeNmea(position, extended, status);
     if (status == LocationStatus::kIntermediate && !settings_.intermediatePositions) return true;

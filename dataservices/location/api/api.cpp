@@ -157,7 +157,8 @@ bool join_adapters(Client& client, const LocationCallbacks& callbacks) {
 
 // ---- Adapters go
 
-// They leave the data at once, and end in their task: a client that comes meanwhile gets new ones.
+// Adapters leave the data at once, and end in their task: a client that comes meanwhile gets new
+// ones.
 void remove_idle_adapters() {
     Data& data = *g.data;
     if (!data.clients.empty()) return;

@@ -13,7 +13,7 @@ IOTAPP_LOG_SOURCE("dxi_location");
 namespace dxi_loc {
 namespace {
 
-// That wait at a time. What comes only once finds room behind all that comes again.
+// So many calls wait at a time. One that comes only once finds room behind all that come again.
 constexpr std::uint32_t kMostRepeated = 32, kMostCalls = 128;
 
 // The last word tells `returned` whose call it was.

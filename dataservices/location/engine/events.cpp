@@ -76,7 +76,8 @@ void GeonApiV02::onEvent(std::uint32_t id, const void* payload) {
 void GeonApiV02::onResponse(std::uint32_t id, const void* payload) {
     if (id != kLocGetTerrestrialFix) {
         if (loc_sync_process_ind(client_, id, payload) || id != kLocAddGeofence) return;
-        // Its request counts as failed.
+        // Nobody has waited for this answer: the request counts as failed, so the geofence goes
+        // again.
         if (const auto& late = as<loc_add_geofence_ind>(payload); late.geofence_present)
             task_.post("MsgLateGeofence", [this, fence = late.geofence] { removeGeofence(fence); });
         return;

@@ -148,7 +148,7 @@ void GeonApiV02::insist(const Insistence& what) {
     againTimer_.start();
 }
 
-// One that fails lets the others wait, so that a silent modem does not hold the task up.
+// A request that fails lets the others wait, so that a silent modem does not hold the task up.
 void GeonApiV02::askAgain() {
     if (isOpen() && client_.eventMask() != wantedMask() && registerEvents() != kSuccess) return;
     while (isOpen() && !outstanding_.empty()) {

@@ -15,7 +15,7 @@ class LocAdapterTimer : private LocUtilTimer {
                     void* owner);
     ~LocAdapterTimer() override { LocTimer::stop(); }
 
-    // One that runs stays as it is. It waits at least a second.
+    // A timer that runs stays as it is. The shortest wait is a second.
     void start(std::uint32_t seconds);
     void restart(std::uint32_t seconds);
     void stop();

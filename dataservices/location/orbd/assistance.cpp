@@ -29,7 +29,7 @@ void OrbdClient::requestAssistance(bool isRetry, std::uint32_t source) {
     if (isRetry && assistance_.retries >= config_.retryCap) {
         LOC_LOG(HIGH, "Max ORBD retries done, ignore this retry");
         assistance_.retries = 0;
-        // Else the engine asks again.
+        // With `engineOnly` the engine asks again.
         if (!config_.engineOnly) assistance_.retryTimer.start(config_.retryLong);
         return;
     }

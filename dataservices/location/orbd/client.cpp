@@ -59,7 +59,7 @@ void OrbdClient::applyGnssState() {
     resumeDeferred();
 }
 
-// Those that run stay as they are, also while location is off: what falls due then is deferred.
+// Timers that run stay as they are, also while location is off: what falls due then is deferred.
 void OrbdClient::startTimers() {
     const std::uint32_t last = items_.readTime(kDownloadTime), now = LocOSIface::rtcSeconds();
     std::uint32_t wait = config_.interval;

@@ -50,7 +50,7 @@ void read_position(BitReader& in, unsigned altitude_bits, loc_located_cell& cell
     if (mask & kSources) in.skip(6 * 8);
 }
 
-// One that the server does not know has no position, and the engine would take it to be at 0, 0.
+// A cell that the server does not know has no position, and the engine would take it to be at 0, 0.
 void store(Result& result, const loc_located_cell& cell, std::uint8_t content) {
     if ((content & kPosition) != 0 && result.cells_count < std::size(result.cells))
         result.cells[result.cells_count++] = cell;

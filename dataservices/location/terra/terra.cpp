@@ -139,7 +139,7 @@ bool TerraWwanClient::initTerraWwanClient(const loc_terrestrial_request_ind& req
 bool TerraWwanClient::isBanned() const {
     const std::uint32_t until = items_.readNumber(kBanTime, kLocNoTime),
                         now = LocOSIface::rtcSeconds();
-    // One that ends later was written before the clock began anew.
+    // A ban that seems to last for longer was written before the clock began anew.
     if (until == kLocNoTime || now >= until || until - now > kLongestBanSeconds) return false;
     LOC_LOG(HIGH, "Device is blaclisted till %ld sec", long(until - now));
     return true;
