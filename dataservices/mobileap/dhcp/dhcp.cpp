@@ -87,7 +87,7 @@ void dhcps_set_pool(std::uint32_t first, std::uint32_t last, std::uint32_t lease
 // In ticks; no two requests come at the same time.
 std::uint64_t time_of_request() { return g.asked = std::max(g.asked + 1, net::long_ticks()); }
 
-// Also a lease that was released.
+// The client's lease, also one that it has released. This counts as asking for it.
 std::optional<std::uint32_t> dhcps_lease_for_mac(const Client& client) {
     Lease* lease = std::ranges::find(g.leases, client, &Lease::client);
     if (lease == g.leases.end()) return {};
@@ -97,8 +97,8 @@ std::optional<std::uint32_t> dhcps_lease_for_mac(const Client& client) {
     return {};
 }
 
-// In the place that has been free for longest. So all ten hold an address before the pool has no
-// fresh one left, and only theirs are offered again.
+// A lease takes the place that has been free for longest. So all ten hold an address before the
+// pool has no fresh one left, and only theirs are offered again.
 bool dhcps_lease_add(const Client& client, std::uint32_t address) {
     const auto order = [](const Lease& one) { return std::pair(one.is_in_use, one.last_asked); };
     Lease& lease = *std::ranges::min_element(g.leases, {}, order);
@@ -158,8 +158,8 @@ std::optional<std::uint32_t> dhcps_next_free() {
     return {};
 }
 
-// The one that has not been asked for for longest, if its client has given it back or declined it,
-// it has run out, or a host has left since.
+// The lease that has not been asked for for longest, if it is free to go: its client has given it
+// back or declined it, it has run out, or a host has left since.
 Lease* find_abandoned() {
     const std::uint64_t lease_ticks = std::uint64_t{g.lease_s} * net::kTicksPerSecond;
     Lease* found = nullptr;

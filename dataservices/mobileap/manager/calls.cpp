@@ -84,7 +84,8 @@ void begin_anew(Call& call) {
     call.delay_s = kFirstDelayS;
 }
 
-// Without service its report will come. Any other refusal has no event, so the timer goes on.
+// Without service, the network's report brings the next try. Any other refusal has no event, so the
+// timer goes on.
 mobap_error try_to_connect(Call& call) {
     const mobap_error error = mobap_connect_backhaul(call.family).error;
     const bool is_idle = call.state == ENABLE && policy.autoconnect && !disables;

@@ -27,7 +27,7 @@ constexpr int kTicksBeforeReset = 10;
 
 constexpr std::uint32_t kFirstPort = 6, kPorts = 6;  // of the modem
 
-// One more bit for each port.
+// From `kTimedOut` on each port has a bit.
 enum Signal : std::uint32_t { kWakeUp = 1, kTimedOut = 2, kAll = (kTimedOut << kPorts) - 1 };
 
 struct FreeCommand {

@@ -105,7 +105,7 @@ bool connected(netmgr_link_info& link, Family family, wds_packet_service_ind& in
     if (is_up && !in.connection.reconfigured && mtu == call.mtu && addresses == call.addresses) {
         return true;
     }
-    // Its address may come in a report of its own, behind that of the name servers.
+    // The interface's address may come in a report of its own, behind that of the name servers.
     if (family != kNonIp && !call.addresses.interface.valid) return true;
     in.connection.reconfigured = is_up;
     for (netmgr_link_info* user : users(link.id, family)) take_settings_of(*user, link, family);

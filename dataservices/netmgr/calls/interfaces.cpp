@@ -74,7 +74,7 @@ std::optional<Family> called_family(const netmgr_link_info& link, pcx_client_han
 int bring_up(pcx_client_handle client, netmgr_link_info& link, bool again) {
     const auto family = called_family(link, client);
     if (!family) return NETMGR_STATE_INITED;
-    // Its call has ended meanwhile. The interface may be that of the next one already.
+    // This link's call has ended meanwhile. The interface may be that of the next one already.
     if (!link.calls[*family].is_user()) return kStmSameState;
     if (!again && link.is_up(*family)) return NETMGR_STATE_UP;  // with another user of the call
     if (configure(link, *family, again)) {

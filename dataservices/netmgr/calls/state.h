@@ -53,8 +53,8 @@ struct Call {
     pcx::Client dfs;  // of the IP families
     State state = kIdle;
     bool ending = false;  // the command that takes it down is on its way
-    // Then it is up, or down after a stop, or it is ended. A family that a dual-stack call lacks is
-    // asked for again then. 0: no limit.
+    // By then a started call is up and a stopped one is down, or it is ended. A family that a
+    // dual-stack call lacks is asked for again then. 0: no limit.
     kernel::Ticks due = 0;
     std::uint32_t pause_s = 0;                 // before it was asked for the last time
     bool stopped = false;                      // as its client wished
