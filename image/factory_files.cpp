@@ -24,7 +24,7 @@ struct Place {
     bool (*write)(const char* name, std::string content);
 };
 
-// One that cannot be looked at just now is there: nothing may take its place.
+// A file that cannot be looked at just now counts as there: nothing may take its place.
 bool has_file(const char* path) {
     flash::Status status;
     return flash::status(flash::Path(path), &status) != fs_error::kNotFound;

@@ -242,7 +242,7 @@ class Users : public Living {
     using Counts = std::map<std::string, long>;
     using Check = std::function<bool()>;
 
-    // Those within the firmware.
+    // The users within the firmware.
     struct Own {
         bool knows_card() {
             const char* text = nullptr;
@@ -270,7 +270,7 @@ class Users : public Living {
         Sleeper sleeper;
     };
 
-    // Its customer module makes two a second.
+    // Whether the customer module has made all of its trays. It makes two a second.
     bool has_trays_in_agent() const {
         return std::filesystem::exists(
             folder.path / "flash/files/lwm2m/BRN/CUR" /

@@ -283,7 +283,8 @@ class Vendor {
                           const int tray = std::stoi(
                               std::string(answer.location_path.substr(object_.size() + 1)));
                           if (const auto old = rows_.find(tray); old != rows_.end()) {
-                              // It is deleted, and the answer to that is late.
+                              // The tray that had this number is deleted, and the answer to that is
+                              // late.
                               EXPECT_TRUE(old->second->is_doomed) << tray;
                               forget(tray);
                           }

@@ -81,7 +81,7 @@ bool hears_echo(std::uint8_t cid) {
     return has_come;
 }
 
-// One that nobody has asked for before.
+// Asks for a name that nobody has asked for before.
 bool finds_name(std::uint8_t cid) {
     static std::uint32_t next = m2mb_os_getSysTicks();
     char name[30];
