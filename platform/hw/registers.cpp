@@ -22,8 +22,9 @@ struct Range {
     Device* device;
 };
 
+// Never destroyed, like the devices: threads may still run when the process ends.
 std::vector<Range>& ranges() {
-    static std::vector<Range> all;
+    static auto& all = *new std::vector<Range>;
     return all;
 }
 

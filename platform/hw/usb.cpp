@@ -1,13 +1,12 @@
 #include "platform/hw/usb.h"
 
 #include <array>
-#include <map>
 
 #include "platform/hw/board.h"
 #include "platform/hw/interrupts.h"
 #include "platform/hw/pmic.h"
-#include "platform/hw/registers.h"
 #include "platform/hw/reset.h"
+#include "platform/hw/words.h"
 
 namespace hw {
 namespace {
@@ -18,15 +17,6 @@ constexpr std::uint32_t kUtmiKhz = 60'000;
 HW_KEPT UsbHandOver hand_over;
 bool link_is_suspended = false;
 bool has_vbus = false;
-
-class Words : public Device {
-  public:
-    std::uint32_t read(std::uint32_t offset) override { return words_[offset]; }
-    void write(std::uint32_t offset, std::uint32_t value) override { words_[offset] = value; }
-
-  private:
-    std::map<std::uint32_t, std::uint32_t> words_;
-};
 
 class Controller : public Words {
   public:
@@ -61,19 +51,13 @@ class Vbus : public PmicPeripheral {
 void claim_usb() {
     constexpr std::uint32_t kCoreSize = 0xD000;
     constexpr std::uint32_t kWrapper = 0xF8800;
-    // Never destroyed: threads may still run when the process ends.
-    static auto& boot = *new Words;
-    static auto& serial = *new Words;
-    static auto& wrapper = *new Words;
-    static auto& phy = *new Words;
-    static auto& controller = *new Controller;
-    serial.write(0, kSerialNumber);
+    auto& wrapper = *new Words;
     wrapper.write(kUsbUtmiKhz - kWrapper, kUtmiKhz);
-    claim(kBootConfiguration, 4, boot);
-    claim(kChipSerial, 4, serial);
-    claim(kUsbWindow, kCoreSize, controller);
     claim(kUsbWindow + kWrapper, 0x100, wrapper);
-    claim(kUsbPhyFirst, kUsbPhyWakeUp + 4 - kUsbPhyFirst, phy);
+    claim(kUsbWindow, kCoreSize, *new Controller);
+    claim_words(kUsbPhyFirst, kUsbPhyWakeUp + 4 - kUsbPhyFirst);
+    claim_words(kBootConfiguration, 4);
+    claim_words(kChipSerial, 4, kSerialNumber);
 }
 
 void usb_suspend_link(bool suspended) { link_is_suspended = suspended; }
