@@ -3,6 +3,7 @@
 // mutex is held only for the list and for the file of subscriptions, and no connection's inside it.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <optional>
 
@@ -196,6 +197,8 @@ struct Connection {
     bool is_alive() const {
         return state == State::kMqttConnecting || state == State::kMqttConnected;
     }
+    // The answer to a ping has to wait behind what the broker has sent before.
+    void excuse_pingresp() { unanswered_pings = std::min(unanswered_pings, 1u); }
 
     Connection* next = nullptr;
     unsigned holds = 0;  // keep its memory; the list has one

@@ -25,9 +25,7 @@ Arrival mqtt_rd_sock(Connection& conn, std::span<std::uint8_t> room) {
     const auto got = conn.stream.read(room.data(), room.size());
     Reception& rx = conn.reception;
     rx.received += got.count;
-    // The answer to a ping has to wait behind a long packet.
-    if (got.count != 0 && rx.received < rx.size)
-        conn.unanswered_pings = std::min(conn.unanswered_pings, 1u);
+    if (got.count != 0 && rx.received < rx.size) conn.excuse_pingresp();
     if (got.status == Status::kMoved) return Arrival::kWhole;
     if (got.status == Status::kWouldBlock) return Arrival::kNotYet;
     MQTT_LOG(kMsgError, "%s: dxi_Net_SSL_Read()/dxi_recv() error: [ %d ] \n", got.error);

@@ -21,13 +21,17 @@ std::array<mqtt_client, kClients>& clients() {
     return all;
 }
 
+// In a callback of a blocking connect, the new connection is there to be used already.
+const Hold& connection_of(const mqtt_client& client) {
+    return client.next_connection ? client.next_connection : client.connection;
+}
+
 // ---- Calling back
 
 template <typename Visit>
 void for_each_client_of(const Connection* conn, Visit visit) {
     for (mqtt_client& client : clients()) {
-        const Hold& own = client.next_connection ? client.next_connection : client.connection;
-        if (own.get() == conn && is_client(&client)) visit(client);
+        if (connection_of(client).get() == conn && is_client(&client)) visit(client);
     }
 }
 
@@ -230,10 +234,9 @@ void release(mqtt_client& client) {
     client = {};
 }
 
-// In a callback of a blocking connect, the new connection is there to be used already.
 template <typename Operation>
 int on_connection(const mqtt_client& client, Operation operation) {
-    const Hold conn = client.next_connection ? client.next_connection : client.connection;
+    const Hold conn = connection_of(client);
     return result_of(conn ? operation(*conn) : kWrongState);
 }
 

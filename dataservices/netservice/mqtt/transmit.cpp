@@ -100,7 +100,7 @@ void renew_if_due(Transmission& record, std::uint64_t now) {
 void mqtt_ping_server(Connection& conn) {
     const std::uint64_t period = std::uint64_t{conn.config.keep_alive_s} * net::kTicksPerSecond;
     if (period == 0 || net::long_ticks() - conn.last_write < period) return;
-    if (conn.has_unread) conn.unanswered_pings = std::min(conn.unanswered_pings, 1u);
+    if (conn.has_unread) conn.excuse_pingresp();
     if (conn.unanswered_pings == kMostUnansweredPings) {
         MQTT_LOG(kMsgError,
                  "%s: reached PINGRESP failure threshold; conn %p MQTT_CONNECTED -> DYING\n",
