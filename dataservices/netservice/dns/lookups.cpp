@@ -185,7 +185,7 @@ dxi_hostent* dns_gethostbyname2(const char* name, int family, dxi_hostent* entry
 int dns_gettxt(const char* name, Texts* out) {
     dns_record record;
     if (const int result = dns_query(name, kTxt, nullptr, 0, &record)) return result;
-    // Another task's answer may have taken the table since.
+    // Another task's answer may have taken the table of texts since.
     const net::Locked locked(net::kDnsLock);
     if (!dns_find(name, kTxt, &record, 0) || record.status != kAnswered) return kNoRecord;
     *out = client->texts;

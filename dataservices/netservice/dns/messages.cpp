@@ -219,7 +219,7 @@ Fault check(const Header& header, const dns_record& record) {
     return header.answers == 0 && !may_be_empty ? Fault::kNoAnswer : Fault::kNone;
 }
 
-// Also an alias of a name without such an address.
+// An answer is empty, too, if it has only an alias of a name without such an address.
 bool is_empty(const Header& header, const dns_record& record) {
     if (record.type == kA) return record.count4 == 0;
     if (record.type == kAaaa) return record.count6 == 0;

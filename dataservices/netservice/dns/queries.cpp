@@ -303,7 +303,7 @@ unsigned place_of(const dns_record& record, const sock::Address& sender) {
     return std::ranges::find(record.asked, sender) - record.asked.begin();
 }
 
-// One that refuses again says nothing new: another's answer may be lost, or on its way.
+// A server that refuses again says nothing new: another's answer may be lost, or on its way.
 bool have_all_refused(dns_record& record, const sock::Address& sender) {
     record.refusals |= 1u << place_of(record, sender);
     return std::popcount(record.refusals) >= record.servers;

@@ -49,7 +49,7 @@ struct Place {
 };
 
 struct Source {
-    // The one that has answered last, as others may be silent. But only the network's first may
+    // The server that has answered last, as others may be silent. But only the network's first may
     // know its own names, and may just have missed a question: after a while it gets the next one.
     std::size_t first_server() const { return net::long_ticks() < end_of_stand_in ? stand_in : 0; }
 
@@ -254,7 +254,7 @@ bool serve(Place& place, bool may_ask) {
         if (record.refusals == 0 || net::long_ticks() < place.end_of_hope) return false;
         return answer(question, nullptr, dns::kServerFailure), true;
     }
-    // A first one that refuses costs no time, and may know the next name.
+    // A first server that refuses costs no time, and may know the next name.
     const bool first_refuses = (record.refusals & 1) != 0;
     const bool first_is_silent = !first_refuses && record.answered_by != record.asked[0];
     if (place.queries != 0 && first_is_silent && record.answered_by) {

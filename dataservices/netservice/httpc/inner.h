@@ -25,7 +25,8 @@ struct Prepared {
         std::memset(room.data(), 0, std::exchange(length, 0));
         was_refused = false;
     }
-    // Some callers ask again with what they have prepared, and some prepare it anew.
+    // After a refusal some callers ask again with what they have prepared, and some prepare it
+    // anew.
     void begin_anew_if_refused() {
         if (was_refused) clear();
     }

@@ -199,8 +199,9 @@ void carry_over(Queue& from, Queue& to, bool is_known = true) {
         const bool goes_on = record->is_of_qos2() || record->kind == Transmission::kAwaitsUnsuback;
         if (!publishes && !(is_known && goes_on)) continue;
         record->losses += record->is_sent();
-        // Some brokers end each connection for the end of an exchange that they have forgotten, or
-        // for a message that they do not take: the first, as they read none behind it.
+        // A record that was lost with too many connections is given up, but only the first such:
+        // some brokers end each connection for the end of an exchange that they have forgotten, or
+        // for a message that they do not take, and read nothing behind it.
         const bool may_be_why = record->kind == Transmission::kAwaitsPubcomp || !is_known;
         if (may_be_why && record->losses > kMostLosses && !std::exchange(has_given_up, true))
             continue;

@@ -48,10 +48,9 @@ Way classify(const Ip4Header& ip) {
     if (ip.version() != 4) ++stats.not_ipv4;
     const bool is_known =
         ip.protocol == net::kIcmp || ip.protocol == net::kTcp || ip.protocol == net::kUdp;
-    const bool is_from_nobody_else = ip.source == 0 || ip.source == net::kBroadcast ||
-                                     ip.source == g.inside.address ||
-                                     ip.source == g.outside.address;
-    if (ip.version() != 4 || !is_known || is_from_nobody_else || is_for_many(ip.destination)) {
+    const bool is_own_or_nobodys = ip.source == 0 || ip.source == net::kBroadcast ||
+                                   ip.source == g.inside.address || ip.source == g.outside.address;
+    if (ip.version() != 4 || !is_known || is_own_or_nobodys || is_for_many(ip.destination)) {
         return Way::kUnchanged;
     }
     if (g.inside.covers(ip.source)) {
@@ -91,7 +90,8 @@ bool exceeds_mtu(const net_pkt* packet, const net_if& iface) {
     return packet->total_length + iface.link_header > iface.mtu;
 }
 
-// By no other call, whatever its network and routes are, also when the host's has ended.
+// The host's packets leave by its own call, and by none when that has ended, whatever networks and
+// routes others have.
 net_if* way_out() { return g.link->address == g.outside.address ? g.link : nullptr; }
 
 bool can_go_out(const net_pkt* packet) {
