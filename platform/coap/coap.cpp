@@ -148,7 +148,7 @@ class OptionWriter {
     }
 
   private:
-    // Neither number is ever large enough for two more bytes.
+    // Neither distance nor length is ever large enough for two more bytes.
     void head(Option option, unsigned length) {
         const unsigned distance = option - last_;
         last_ = option;

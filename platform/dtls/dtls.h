@@ -75,7 +75,7 @@ class Context {
     // comes back we are the server of a new session.
     int handle(Bytes datagram);
 
-    // Those received since the last data, over all sessions.
+    // Alerts received since the last data, over all sessions.
     int alert_count() const { return alerts_; }
     void set_alert_count(int count) { alerts_ = count; }
 

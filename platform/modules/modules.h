@@ -117,8 +117,8 @@ struct Callback {
 // the module's end it does nothing. 0: not in the module's code, or too many.
 std::uint32_t callable(std::uint32_t id, const Callback& callback);
 std::uint32_t module_of(std::uint32_t callable);  // 0: none
-// So many calls wait that whoever can wait with the next ones should. Behind a full queue they are
-// lost.
+// Whether so many calls wait that whoever can wait with the next ones should. Behind a full queue
+// they are lost.
 bool is_behind(std::uint32_t id);
 
 // Calls a function of the module and waits for its result: in the calling thread when that is the

@@ -246,7 +246,7 @@ void unpark_all() {
 std::uint32_t serve_call(Side& side, std::uint32_t id, std::uint32_t p0, std::uint32_t p1,
                          std::uint32_t p2) {
     auto& thread = static_cast<Thread&>(side);
-    // One that is to end asks for nothing any more: what it made would be left behind.
+    // A thread that is to end asks for nothing any more: what it made would be left behind.
     if (thread.ends) obey(thread);
     bring_forward(thread);
     std::uint32_t result;

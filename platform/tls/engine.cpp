@@ -259,8 +259,8 @@ Result Engine::encode_alert(Alert alert) {
     return error == 0 ? kAlertReady : kInternalError;
 }
 
-// Its number is one that no other record of the connection will have. Some peers drop a record that
-// is more than 32 bits ahead.
+// The farewell has a number that no other record of the connection will have. Some peers drop a
+// record that is more than 32 bits ahead.
 Buffer Engine::make_farewell() {
     if (is_stream() || ssl_.transform_out == nullptr || has_failed_) return {};
     constexpr std::size_t kUnchangedBytes = 4;  // the epoch, and the upper third of the number

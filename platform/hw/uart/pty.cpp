@@ -89,7 +89,7 @@ bool claim(const std::filesystem::path& link) {
 }
 
 bool make_link(const char* name, const char* target, const std::string& link) {
-    // One that went with its terminal is still claimed.
+    // A link that went with its terminal is still claimed.
     const std::string whole = std::filesystem::absolute(link);
     const bool is_ours =
         std::ranges::count(links(), whole) != 0 && ::access(link.c_str(), F_OK) != 0;

@@ -39,7 +39,8 @@ bool write_list(const TrustedList& list) {
     return folder.ok() && flash::replace_file(folder.get(), kTrustedFile, bytes);
 }
 
-// Their lines go before the first image comes back, so a power cut between two images loses none.
+// The lines of all images go before the first one comes back, so a power cut between two loses
+// none.
 void forget_images_of_emptied_files() {
     flash::Status status;
     if (flash::status(flash::Path(kImageDirectory), &status) != fs_error::kNotFound) return;
