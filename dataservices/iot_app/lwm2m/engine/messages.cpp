@@ -430,12 +430,13 @@ void send_deregistration(lwm2m_context* context, lwm2m_server* server) {
     Message request = draft.take();
     if (!request) return;
 
-    LWM2M_LOG(HIGH, "Deregistration for server id: %d", server->id);
+    const std::uint16_t id = server->id;
     note_message();
     if (!send_request(context, server, std::move(request), STATE_DEREG_PENDING,
                       on_deregistration_reply)) {
         LWM2M_LOG(ERROR, "Sending the de-registration failed");
     }
+    LWM2M_LOG(HIGH, "Deregistration for server id: %d", id);
 }
 
 }  // namespace lwm2m_client

@@ -125,7 +125,10 @@ int object_UpdateServerList(lwm2m_context* context, std::uint16_t short_id) {
         has_changed |= take(server->stores_notifications, instance->stores_notifications);
         raise(LOCATION_PMIN_UPDATED);
     }
-    if (has_changed) vote(context, server);
+    if (has_changed && cfg_info.enable_psm) {
+        const int result = vote_for_server(context, short_id);
+        LWM2M_LOG(HIGH, " PSM result  %d", result);
+    }
     if (cfg_info.per_regstatus_feat) persist_status(server);
     lwm2m_client_data.pending_short_id = 0;
     return 0;

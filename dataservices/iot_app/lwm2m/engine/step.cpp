@@ -177,18 +177,19 @@ Next turn_to_bootstrap(lwm2m_context* context, bool stops_own_call) {
 
 Next when_initial(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s) {
     if (prv_refreshServerList(context) != 0) return kGiveUp;
+    const bool bootstraps = needs_bootstrap(*context);
+    LWM2M_LOG(HIGH, bootstraps ? "LWm2M_LOG: [BOOT STRAP] Bootstrap procedure required "
+                    : context->bootstrap_servers != nullptr
+                        ? "Bootstrap procedure already completed  "
+                        : "As Bootstrap server list is NULL , so going with normal servers ");
     g.has_names = g.has_names || make_names(context);
     if (!g.has_names) return is_modem_late() || ++g.vain_turns < kVainTurns ? kLater : kGiveUp;
     take_sim(context);
 
-    if (needs_bootstrap(*context)) {
-        LWM2M_LOG(HIGH, "LWm2M_LOG: [BOOT STRAP] Bootstrap procedure required ");
+    if (bootstraps) {
         const bool is_due = has_come(context->bootstrap_wait_until, now, timeout_s);
         return is_due ? turn_to_bootstrap(context, false) : kDone;
     }
-    LWM2M_LOG(HIGH, context->bootstrap_servers != nullptr
-                        ? "Bootstrap procedure already completed  "
-                        : "As Bootstrap server list is NULL , so going with normal servers ");
     LWM2M_LOG(HIGH, "BS completed, Registration starts ");
     if (context->servers != nullptr) return turn_to_servers(context, now);
     LWM2M_LOG(HIGH, "ServerList is NULL ");
