@@ -97,8 +97,8 @@ std::optional<std::uint32_t> dhcps_lease_for_mac(const Client& client) {
     return {};
 }
 
-// A lease takes the place that has been free for longest. So all ten hold an address before the
-// pool has no fresh one left, and only theirs are offered again.
+// A lease takes the free place whose client has been silent for longest. So all ten hold an address
+// before the pool has no fresh one left, and only theirs are offered again.
 bool dhcps_lease_add(const Client& client, std::uint32_t address) {
     const auto order = [](const Lease& one) { return std::pair(one.is_in_use, one.last_asked); };
     Lease& lease = *std::ranges::min_element(g.leases, {}, order);

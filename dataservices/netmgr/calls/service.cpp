@@ -59,7 +59,7 @@ void drop_waiting_start(netmgr_hndl& handle) {
     const LinkOwner dropped(std::exchange(handle.next, nullptr));
 }
 
-// Whether a start has nothing to do. It has where the call is about to end: a new one follows.
+// Whether a start has nothing to do. A call that is about to end does not count: a new one follows.
 bool is_in_use(const netmgr_hndl& handle) {
     return handle.next != nullptr ||
            (handle.link != nullptr && std::ranges::any_of(kFamilies, [&](Family family) {
