@@ -36,10 +36,8 @@ constexpr std::uint32_t item_size(std::size_t length) {
     return static_cast<std::uint32_t>(length + sizeof(Header) + sizeof kTrailer + 3) & ~3u;
 }
 
-// A wrapped packet has its wrapper in front, then a header that leads back to the item's own.
-constexpr std::uint8_t kWrapCommand = 152;
 constexpr std::uint8_t kLogCommand = 16;
-constexpr std::size_t kWrapper = 8;
+// A wrapped packet has its wrapper in front, then a header that leads back to the item's own.
 constexpr std::size_t kBeforeWrapped = 16;
 enum Wrapper : std::uint8_t { kPlain = 0, kWithWrapper = 1, kInWrapper = 2 };
 
@@ -144,7 +142,7 @@ void make_packet(Header& item, diagbuf_packet& packet) {
     const std::uint8_t* payload = payload_of(item);
     packet.clear();
     if (item.wrapper == kWithWrapper) {
-        packet.add(payload, kWrapper);
+        packet.add(payload, kDiagbufWrapper);
         packet.add(payload + kBeforeWrapped, item.length - kBeforeWrapped);
     } else if (const auto callback = callbacks[payload[0]]) {
         callback({payload, item.length}, packet);
@@ -226,11 +224,8 @@ void* diagbuf_alloc_ext(std::uint8_t command, std::size_t length, std::size_t re
     if (version != 1 || command != kLogCommand) return nullptr;
     std::uint8_t* wrapper = allocate(kBeforeWrapped + length, reserve, type);
     if (wrapper == nullptr) return nullptr;
-    ByteWriter out(wrapper, kWrapper);
-    out.u8(kWrapCommand);
-    out.u8(1);
-    out.le16(1);
-    out.le32(parameter);
+    ByteWriter out(wrapper, kDiagbufWrapper);
+    diagbuf_write_wrapper(out, parameter);
     Header& item = reinterpret_cast<Header*>(wrapper)[-1];
     item.version = 1;
     item.wrapper = kWithWrapper;

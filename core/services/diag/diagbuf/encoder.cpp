@@ -7,15 +7,12 @@
 
 namespace {
 
-constexpr std::uint8_t kEnd = 0x7E;
-constexpr std::uint8_t kEscape = 0x7D;
-constexpr std::uint8_t kEscapeBit = 0x20;
 constexpr std::size_t kSmallRest = 32;  // of a buffer that is not worth another packet's begin
 
 diagbuf_port* the_port = nullptr;
 diagbuf_framing the_framing = diagbuf_framing::kHdlc;
 
-bool is_special(std::uint8_t byte) { return byte == kEnd || byte == kEscape; }
+bool is_special(std::uint8_t byte) { return byte == kDiagbufEnd || byte == kDiagbufEscape; }
 
 }  // namespace
 
@@ -26,9 +23,17 @@ diagbuf_framing diagbuf_get_framing() { return the_framing; }
 
 void diagbuf_escape(ByteWriter& out, std::span<const std::uint8_t> data) {
     for (const std::uint8_t byte : data) {
-        if (is_special(byte)) out.u8(kEscape);
-        out.u8(is_special(byte) ? byte ^ kEscapeBit : byte);
+        if (is_special(byte)) out.u8(kDiagbufEscape);
+        out.u8(is_special(byte) ? byte ^ kDiagbufEscapeBit : byte);
     }
+}
+
+void diagbuf_write_wrapper(ByteWriter& out, std::uint32_t parameter) {
+    constexpr std::uint8_t kWrapCommand = 152;
+    out.u8(kWrapCommand);
+    out.u8(1);
+    out.le16(1);
+    out.le32(parameter);
 }
 
 void diagbuf_encoder::begin(const diagbuf_packet& packet) {
@@ -114,8 +119,8 @@ bool diagbuf_encoder::put_escaped(diagbuf_port& port, std::span<const std::uint8
         at_ += end - from;
         used_ += end - from;
         if (end != from + count) {
-            buffer_[used_++] = kEscape;
-            escaped_ = data[at_++] ^ kEscapeBit;
+            buffer_[used_++] = kDiagbufEscape;
+            escaped_ = data[at_++] ^ kDiagbufEscapeBit;
         }
     }
     return true;
@@ -124,7 +129,7 @@ bool diagbuf_encoder::put_escaped(diagbuf_port& port, std::span<const std::uint8
 void diagbuf_encoder::write_head() {
     ByteWriter out(frame_, sizeof frame_);
     if (framing_ != diagbuf_framing::kHdlc) {
-        out.u8(kEnd);
+        out.u8(kDiagbufEnd);
         if (framing_ == diagbuf_framing::kVersion) out.u8(1);
         out.le16(static_cast<std::uint16_t>(packet_->size()));
     }
@@ -141,6 +146,6 @@ void diagbuf_encoder::write_tail() {
         const std::uint8_t bytes[] = {std::uint8_t(crc), std::uint8_t(crc >> 8)};
         diagbuf_escape(out, bytes);
     }
-    out.u8(kEnd);
+    out.u8(kDiagbufEnd);
     frame_size_ = out.size();
 }

@@ -49,8 +49,15 @@ enum class diagbuf_framing : std::uint8_t {
 void diagbuf_set_framing(diagbuf_framing framing);  // from the next packet on
 diagbuf_framing diagbuf_get_framing();
 
+// Of the escaped form: a byte that would be one of the first two follows an escape, with the bit
+// changed.
+inline constexpr std::uint8_t kDiagbufEnd = 0x7E, kDiagbufEscape = 0x7D, kDiagbufEscapeBit = 0x20;
 // What the escaped form makes of these bytes.
 void diagbuf_escape(ByteWriter& out, std::span<const std::uint8_t> data);
+
+// What a packet of version 1 has in front, with its parameter.
+inline constexpr std::size_t kDiagbufWrapper = 8;
+void diagbuf_write_wrapper(ByteWriter& out, std::uint32_t parameter);
 
 // A packet in pieces that lie elsewhere and stay there until it is encoded.
 class diagbuf_packet {

@@ -15,7 +15,6 @@
 namespace {
 
 constexpr std::uint8_t kCommand = 96;
-constexpr std::uint8_t kWrapCommand = 152;
 
 constexpr unsigned kMostInPacket = 50;
 constexpr std::size_t kPacketIsFull = 512;
@@ -51,7 +50,7 @@ std::atomic<bool> is_due = false;
 
 diagbuf_encoder encoder(kDiagbufEvents);
 diagbuf_packet packet;
-std::array<std::uint8_t, 8 + 3> head;  // the wrapper of version 1, command, length
+std::array<std::uint8_t, kDiagbufWrapper + 3> head;  // command and length behind the wrapper
 std::array<std::uint8_t, kPacketIsFull + kLongestOnWire> body;
 
 bool peek(Event& event) {
@@ -87,12 +86,7 @@ void make_packet() {
     }
 
     ByteWriter out(head);
-    if (first.version == 1) {
-        out.u8(kWrapCommand);
-        out.u8(1);
-        out.le16(1);
-        out.le32(first.parameter);
-    }
+    if (first.version == 1) diagbuf_write_wrapper(out, first.parameter);
     out.u8(kCommand);
     out.le16(static_cast<std::uint16_t>(events.size()));
     packet.clear();

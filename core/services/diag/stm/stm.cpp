@@ -14,7 +14,6 @@
 namespace {
 
 constexpr std::uint8_t kOption = 1;
-constexpr std::uint8_t kWrapCommand = 152;
 constexpr std::uint8_t kEventCommand = 96;
 constexpr unsigned kLengthPlace = 13;
 
@@ -36,12 +35,7 @@ void write_event(std::uint16_t id, std::span<const std::uint8_t> payload,
     const unsigned length_code = std::min<unsigned>(payload.size(), 3);
     diagbuf_packet packet;
     ByteWriter out(packet.scratch());
-    if (prefix != nullptr) {
-        out.u8(kWrapCommand);
-        out.u8(1);
-        out.le16(1);
-        out.le32(*prefix);
-    }
+    if (prefix != nullptr) diagbuf_write_wrapper(out, *prefix);
     out.u8(kEventCommand);
     out.le16(static_cast<std::uint16_t>(2 + 8 + (length_code == 3) + payload.size()));
     out.le16(static_cast<std::uint16_t>(id | length_code << kLengthPlace));

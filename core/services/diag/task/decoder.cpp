@@ -11,9 +11,6 @@
 namespace diag {
 namespace {
 
-constexpr std::uint8_t kEnd = 0x7E;
-constexpr std::uint8_t kEscape = 0x7D;
-constexpr std::uint8_t kEscapeBit = 0x20;
 constexpr std::uint16_t kGoodCrc = 0x0F47;  // over a packet and its own
 constexpr std::size_t kCrcSize = 2;
 
@@ -39,7 +36,7 @@ std::span<const std::uint8_t> Decoder::next_escaped(std::span<const std::uint8_t
     while (!in.empty()) {
         const std::uint8_t byte = in.front();
         in = in.subspan(1);
-        if (byte == kEnd) {
+        if (byte == kDiagbufEnd) {
             const std::size_t size = used_;
             used_ = 0;
             escaped_ = false;
@@ -48,11 +45,11 @@ std::span<const std::uint8_t> Decoder::next_escaped(std::span<const std::uint8_t
                 return {packet_.data(), size - kCrcSize};
             }
             MSG(kMsgHigh, "a packet of %u bytes with a wrong CRC", size);
-        } else if (byte == kEscape) {
+        } else if (byte == kDiagbufEscape) {
             escaped_ = true;
         } else {
             if (used_ == packet_.size()) used_ = 0;  // no frame ends here: the rest fails its CRC
-            packet_[used_++] = escaped_ ? byte ^ kEscapeBit : byte;
+            packet_[used_++] = escaped_ ? byte ^ kDiagbufEscapeBit : byte;
             escaped_ = false;
         }
     }
@@ -74,8 +71,8 @@ std::span<const std::uint8_t> Decoder::measured_part(std::span<const std::uint8_
     switch (place_++) {
         case 0:
         case kLengthHead:
-            if (byte != kEnd) count_failure();
-            if (byte != kEnd || place_ == 1) return {};
+            if (byte != kDiagbufEnd) count_failure();
+            if (byte != kDiagbufEnd || place_ == 1) return {};
             place_ = 0;
             count_success();
             return {packet_.data(), length_};
