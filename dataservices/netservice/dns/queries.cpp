@@ -12,7 +12,6 @@ namespace dns {
 namespace {
 
 constexpr std::uint16_t kServerPort = 53;
-constexpr std::uint32_t kFirstOwnPort = 49152;
 constexpr std::uint32_t kShortestResponse = 12;  // a header, which refuses
 constexpr std::uint8_t kLastCommonCode = 5;
 constexpr unsigned kMostRecords = 64;  // in a row; then the oldest answer makes room
@@ -88,8 +87,7 @@ bool has_call(const net_if* iface, sock::Family family) {
 
 std::optional<std::uint16_t> draw_port() {
     const net::Locked locked;
-    return sock::draw_port(kFirstOwnPort, UINT16_MAX,
-                           [](std::uint16_t port) { return !udp_port_in_use(port); });
+    return sock::draw_port([](std::uint16_t port) { return !udp_port_in_use(port); });
 }
 
 // One call's question. It holds the lock but for sending and waiting, and finds its record anew

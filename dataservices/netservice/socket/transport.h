@@ -48,11 +48,10 @@ std::optional<std::uint16_t> draw_free(std::uint32_t first, std::uint32_t last, 
 }
 
 // The same for a local port, which must not be one of NAT's either. Should a tethered host have
-// taken the range, one of the few below NAT's is left.
+// taken the dynamic ones, one of the few below NAT's is left.
 template <typename IsFree>
-std::optional<std::uint16_t> draw_port(std::uint32_t first, std::uint32_t last, IsFree is_free,
-                                       std::uint32_t (*draw)() = net::random_word) {
-    constexpr std::uint16_t kFirstUnreserved = 1024;
+std::optional<std::uint16_t> draw_port(IsFree is_free, std::uint32_t (*draw)() = net::random_word) {
+    constexpr std::uint16_t kFirstUnreserved = 1024, kFirstDynamic = 49152;
     bool has_met_nat = false;
     const auto suits = [&](std::uint16_t port) {
         const bool is_nats =
@@ -60,7 +59,7 @@ std::optional<std::uint16_t> draw_port(std::uint32_t first, std::uint32_t last, 
         has_met_nat |= is_nats;
         return !is_nats && is_free(port);
     };
-    const auto drawn = draw_free(first, last, suits, draw);
+    const auto drawn = draw_free(kFirstDynamic, UINT16_MAX, suits, draw);
     return drawn || !has_met_nat ? drawn
                                  : draw_free(kFirstUnreserved, net::kFirstNatPort - 1, suits);
 }

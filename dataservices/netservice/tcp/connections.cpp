@@ -20,7 +20,6 @@ namespace {
 constexpr std::uint32_t kSendBufferBytes = 35040;
 constexpr std::uint32_t kReceiveBufferBytes = 24820;
 constexpr std::int16_t kDefaultLingerSeconds = 120;
-constexpr std::uint32_t kFirstOwnPort = 49152;
 constexpr std::uint32_t kSegmentWithoutRoute4 = 1460;
 constexpr std::uint32_t kSegmentWithoutRoute6 = 1440;
 
@@ -126,7 +125,7 @@ int bind(tcpcb* tp, Endpoint wanted) {
         const auto is_free = [&](std::uint16_t one) {
             return !is_taken({wanted.address, one}, false);
         };
-        const auto port = sock::draw_port(kFirstOwnPort, UINT16_MAX, is_free, draw_rising);
+        const auto port = sock::draw_port(is_free, draw_rising);
         if (!port) return sock::kAddressNotAvailable;
         wanted.port = *port;
     } else if (is_taken(wanted, tp->so->has(sock::kReusesAddress | sock::kAccepting))) {

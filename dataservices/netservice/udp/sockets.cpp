@@ -7,14 +7,11 @@ using namespace sock;
 namespace udp {
 namespace {
 
-constexpr std::uint32_t kFirstOwnPort = 49152;
-
 udp_conn* connection_of(const net_sock* so) { return static_cast<udp_conn*>(so->so_pcb); }
 
 int attach(net_sock* so) {
     soreserve(so, udp_max_payload(so->so_domain), kDatagramBufferBytes);
-    const auto port = draw_port(kFirstOwnPort, UINT16_MAX,
-                                [](std::uint16_t one) { return !udp_port_in_use(one); });
+    const auto port = draw_port([](std::uint16_t one) { return !udp_port_in_use(one); });
     if (!port) return kInvalid;
     const udp_upcall upcall = udp_rx_hook != nullptr ? udp_rx_hook : udp_sock_input;
     const Address any{so->so_domain};
