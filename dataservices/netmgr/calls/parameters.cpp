@@ -50,7 +50,7 @@ bool set_family(wds_start_req& start, int version) {
 }
 
 bool set_non_ip(wds_start_req& start) {
-    return set(start.extended_technology_present, start.extended_technology, kNonIpTechnology);
+    return set(start.extended_technology_present, start.extended_technology, kWdsNonIpTechnology);
 }
 
 bool set_exception(netmgr_hndl& handle, int type) {

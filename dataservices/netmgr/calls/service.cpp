@@ -43,7 +43,7 @@ bool has_room_for(std::uint32_t module) {
 bool may_start(const netmgr_hndl& handle) {
     const wds_start_req& start = handle.start;
     if (start.mo_exception_present && handle.exception == kDssNonIpException &&
-        start.extended_technology_present && start.extended_technology != kNonIpTechnology) {
+        start.extended_technology_present && start.extended_technology != kWdsNonIpTechnology) {
         MSG(kMsgError, "Invalid MO exception Non-IP data configuration for netmgr_hndl[%p]",
             &handle);
         return false;

@@ -40,7 +40,6 @@ inline constexpr std::uint8_t kVersions[] = {kDssIpv4, kDssIpv6, kDssNonIp};  //
 // The second family of a dual-stack call. A non-IP call has none, and that of IPv4 is idle there.
 constexpr Family other(Family family) { return family == kIpv4 ? kIpv6 : kIpv4; }
 
-inline constexpr std::uint16_t kNonIpTechnology = 0x8884;
 inline constexpr std::uint32_t kUnknownTechnology = 0x7FFFFFFF;
 inline constexpr dss_end_reason kNoReason{-2, -1};
 
@@ -95,7 +94,7 @@ struct netmgr_hndl {
     }
     bool is_non_ip() const {
         return (start.extended_technology_present &&
-                start.extended_technology == netmgr::kNonIpTechnology) ||
+                start.extended_technology == kWdsNonIpTechnology) ||
                (start.family_present && start.family == kWdsNonIp);
     }
 };

@@ -12,6 +12,8 @@ enum wds_ip_family : std::uint8_t {
     kWdsBothFamilies = 8,
 };
 
+inline constexpr std::uint16_t kWdsNonIpTechnology = 0x8884;  // `extended_technology`
+
 enum wds_pdp_type : std::uint32_t {
     kWdsPdpIpv4 = 0,
     kWdsPdpPpp = 1,
@@ -77,7 +79,7 @@ PCX_MESSAGE(wds_start_req,
     optional(0x15, u8(technology)),
     optional(0x16, u16(profile)),
     optional(0x17, u16(profile_3gpp2)),
-    optional(0x18, u16(extended_technology)),  // 0x8884: non-IP
+    optional(0x18, u16(extended_technology)),
     optional(0x19, u8(call_type)),
     optional(0x1A, u8(by_apn)),
     optional(0x1B, group(endpoint, pcx_endpoint)),

@@ -70,10 +70,9 @@ wds_packet_service_ind connected(const Call& call) {
 }
 
 std::vector<wds_ip_family> families_of(const wds_start_req& in) {
-    constexpr std::uint16_t kNonIpTechnology = 0x8884;
     if (!in.family_present) {
         const bool non_ip =
-            in.extended_technology_present && in.extended_technology == kNonIpTechnology;
+            in.extended_technology_present && in.extended_technology == kWdsNonIpTechnology;
         return {non_ip ? kWdsNonIp : kWdsIpv4};
     }
     switch (in.family) {
