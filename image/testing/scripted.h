@@ -227,15 +227,14 @@ class Manager {
     }
 
     void agree(const Message& request) {
-        constexpr std::uint8_t kCreated = 65, kDeleted = 66, kChanged = 68, kNotFound = 132;
         const bool is_new = request.uri_path == "rd";
         is_registered_ |= is_new;
         const bool is_update = !is_new && request.code == coap_kit::kPost;
         agreement_ = encoded({.type = coap_kit::kAcknowledgement,
-                              .code = is_new            ? kCreated
-                                      : !is_registered_ ? kNotFound
-                                      : is_update       ? kChanged
-                                                        : kDeleted,
+                              .code = is_new            ? coap_kit::kCreated
+                                      : !is_registered_ ? coap_kit::kNotFound
+                                      : is_update       ? coap_kit::kChanged
+                                                        : coap_kit::kDeleted,
                               .id = request.id,
                               .token = request.token,
                               .location_path = is_new ? "rd/5a" : ""});
