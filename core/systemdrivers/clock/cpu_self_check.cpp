@@ -4,9 +4,6 @@
 
 namespace {
 
-constexpr std::uint32_t kClosestHz = 1001;
-constexpr std::uint32_t kHzPerMHz = 100;
-
 void try_level(ULogHandle log, npa_client* client, const ClockMuxConfigType& level) {
     npa_issue_scalar_request(client, clock_khz(level));
     npa_query_result state{};
@@ -22,9 +19,7 @@ void try_level(ULogHandle log, npa_client* client, const ClockMuxConfigType& lev
         ulog_print(log, "Clock_CalcClockFrequency failed for CPU clock");
         return;
     }
-    const std::uint32_t wanted = state.value * 1000;
-    const std::uint32_t error = measured > wanted ? measured - wanted : wanted - measured;
-    if (error < kClosestHz || error <= wanted / 1'000'000 * kHzPerMHz) {
+    if (hal_is_frequency(measured, state.value * 1000)) {
         ulog_print(log, "CPU clock set frequency: SUCCESS");
     } else {
         ulog_print(log, "CPU calculated frequency       : %d Hz", measured);

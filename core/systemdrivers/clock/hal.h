@@ -104,6 +104,12 @@ void hal_set_base(std::uint32_t address);
 
 // In Hz; 0 for a clock that stands or has no `debug_input`. Takes two milliseconds.
 std::uint32_t hal_measure(const HalClock& clock);
+// Whether that is the frequency, give or take 1 kHz, or 100 Hz in each MHz.
+constexpr bool hal_is_frequency(std::uint32_t measured, std::uint32_t wanted) {
+    constexpr std::uint32_t kMostHz = 1000, kMostHzPerMHz = 100;
+    const std::uint32_t error = measured > wanted ? measured - wanted : wanted - measured;
+    return error <= kMostHz || error <= wanted / 1'000'000 * kMostHzPerMHz;
+}
 
 inline constexpr std::uint32_t kHalPolls = 150;  // 1 us apart: until then hardware has reacted
 

@@ -6,9 +6,6 @@ namespace {
 
 ClockDriverCtxt& driver = clock_driver_context;
 
-constexpr std::uint32_t kClosestHz = 1001;
-constexpr std::uint32_t kHzPerMHz = 100;
-
 struct Verdict {
     std::uint32_t tests = 0;
     std::uint32_t failures = 0;
@@ -31,8 +28,7 @@ void check_rate(const ClockNode& clock, Verdict& verdict) {
     std::uint32_t wanted;
     if (clock.hal->debug_input == 0 || clock_domain_hz(*clock.domain, &wanted) != kClockOk) return;
     const std::uint32_t got = hal_measure(*clock.hal);
-    const std::uint32_t error = got > wanted ? got - wanted : wanted - got;
-    verdict.check(error < kClosestHz || error <= wanted / 1'000'000 * kHzPerMHz,
+    verdict.check(hal_is_frequency(got, wanted),
                   "   Measured frequency mismatch -- wanted: %d Hz vs got: %d Hz", wanted, got);
 }
 
