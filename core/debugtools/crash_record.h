@@ -14,6 +14,14 @@ struct err_crash_slot {
 };
 static_assert(sizeof(err_crash_slot) == 16);
 
+// Places in the record's `registers`.
+enum err_crash_register : unsigned {
+    kCrashStackPointer = 13,
+    kCrashReturnAddress = 14,
+    kCrashProgramCounter = 16,
+    kCrashFlags = 39,
+};
+
 struct err_crash_record_type {
     std::uint32_t version;
     std::uint8_t version_minor;

@@ -22,21 +22,15 @@ void copy_text(char (&to)[kSize], const char* from) {
     std::snprintf(to, kSize, "%s", from);
 }
 
-// Places in the record's register words.
-constexpr unsigned kStackPointer = 13;
-constexpr unsigned kReturnAddress = 14;
-constexpr unsigned kProgramCounter = 16;
-constexpr unsigned kFlags = 39;
-
 // A fault of the processor has stored its own registers already.
 void save_registers(std::uint32_t (&words)[40], const void* stack, const void* return_address) {
-    if (words[kProgramCounter] != 0) return;
+    if (words[kCrashProgramCounter] != 0) return;
     const hw::Registers now = hw::read_registers();
     std::copy(std::begin(now.general), std::end(now.general), words);
-    words[kStackPointer] = err_word(stack);
-    words[kReturnAddress] = err_word(return_address);
-    words[kProgramCounter] = err_word(&save_registers);
-    words[kFlags] = now.flags;
+    words[kCrashStackPointer] = err_word(stack);
+    words[kCrashReturnAddress] = err_word(return_address);
+    words[kCrashProgramCounter] = err_word(&save_registers);
+    words[kCrashFlags] = now.flags;
 }
 
 const char* thread_name(const kernel::Thread* thread) {

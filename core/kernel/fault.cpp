@@ -10,16 +10,12 @@
 
 namespace {
 
-// Places of the record's register words.
-constexpr unsigned kStackPointer = 13;
-constexpr unsigned kProgramCounter = 16;
-
 [[maybe_unused]] void on_fault(const kernel::Fault& fault) {
     log_line("%s at 0x%08x, pc 0x%08x, sp 0x%08x", fault.what, fault.address, fault.pc, fault.sp);
     std::uint32_t(&registers)[40] = err_crash_record().registers;
     std::copy(std::begin(fault.registers), std::end(fault.registers), registers);
-    registers[kStackPointer] = fault.sp;
-    registers[kProgramCounter] = fault.pc;
+    registers[kCrashStackPointer] = fault.sp;
+    registers[kCrashProgramCounter] = fault.pc;
     ERR_FATAL("exception", __LINE__, fault.address, fault.pc, fault.sp);
 }
 
