@@ -9,8 +9,7 @@
 namespace modem {
 namespace {
 
-constexpr std::uint16_t kControlPort = 1074;
-constexpr std::uint16_t kSteadyPorts[] = {1025, 1035, 1036, 1037, 1038, 1045, kControlPort};
+constexpr std::uint16_t kSteadyPorts[] = {1025, 1035, 1036, 1037, 1038, 1045, kControlChannel};
 
 constexpr std::size_t kHeader = 2;  // a packet's length goes before it
 
@@ -94,7 +93,7 @@ void ChannelEnd::note_change() {
 }
 
 Channel& channel(std::uint16_t port) {
-    return channels().try_emplace(port, port == kControlPort).first->second;
+    return channels().try_emplace(port, port == kControlChannel).first->second;
 }
 
 Channel* find_channel(std::uint16_t port) {

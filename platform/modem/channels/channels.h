@@ -63,7 +63,10 @@ struct Channel {
     ChannelEnd firmware;  // the other way round
 };
 
-// For the modem's side, which may open any port. Port 1074 carries packets.
+// Carries packets: the control messages of a USB host that uses the module as a modem.
+inline constexpr std::uint16_t kControlChannel = 1074;
+
+// For the modem's side, which may open any port.
 Channel& channel(std::uint16_t port);
 
 // For the firmware's side: the AT and control channels are always there, another one while the

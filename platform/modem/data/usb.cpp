@@ -6,7 +6,6 @@
 namespace modem {
 namespace {
 
-constexpr std::uint16_t kControlPort = 1074;
 constexpr std::size_t kLongestMessage = 16384;
 
 struct HostHeader {
@@ -58,7 +57,7 @@ class UsbControl::HostClient : public Client {
     Service& service_;
 };
 
-UsbControl::UsbControl() : end_(channel(kControlPort).modem) {
+UsbControl::UsbControl() : end_(channel(kControlChannel).modem) {
     end_.attach([](void* control) { static_cast<UsbControl*>(control)->receive(); }, this);
     end_.drive(kDtr, true);
     receive();  // what has come before
