@@ -17,7 +17,6 @@ constexpr std::uint32_t kLargestSize = 0xFFFF - net::Ip4Header::kSize - IcmpHead
 constexpr std::uint32_t kLastScopeIndex = 5;
 constexpr std::uint32_t kLockRetryMs = 10;
 constexpr std::uint32_t kReplyBit = 2;
-constexpr std::uint64_t kCountsPerTick = 1000;
 constexpr std::uint64_t kShortestWait = net::ticks_of_ms(10);
 constexpr std::uint64_t kLongestWait = 100 * net::kTicksPerSecond;
 
@@ -233,7 +232,7 @@ void ping_serve() {
         const bool is_idle = pending == nullptr;
         net_resource_unlock(net::kStackLock);
         kron_signal_wait_timed(net::signal_of(net::Signal::kPingReply), kReplyBit, kSignalClear,
-                               nullptr, is_idle ? kKronForever : wait * kCountsPerTick);
+                               nullptr, is_idle ? kKronForever : wait * net::kCountsPerStackTick);
     }
 }
 

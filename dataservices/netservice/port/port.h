@@ -47,6 +47,7 @@ inline constexpr int kNoInterface = -20022;
 // ---- Time. Time-outs are in stack ticks; any but 0 lasts at least one tick of the kernel.
 
 inline constexpr std::uint32_t kTicksPerSecond = 19200;
+inline constexpr std::uint64_t kCountsPerStackTick = 1000;  // of the counter at 19.2 MHz
 inline constexpr std::int32_t kForever = -1;
 inline constexpr std::int32_t kNoWait = 0;
 

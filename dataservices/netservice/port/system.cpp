@@ -14,8 +14,6 @@
 
 namespace {
 
-constexpr std::uint32_t kCountsPerStackTick = 1000;
-constexpr std::uint64_t kCountsPerKernelTick = 10 * kKronCountsPerMs;
 constexpr std::uint32_t kPosted = 1;
 
 struct Resource {
@@ -32,8 +30,7 @@ bool is_lock(int index) { return index >= 0 && index < net::kLocks; }
 std::uint64_t counts_of(std::int32_t timeout) {
     if (timeout < 0) return kKronForever;
     if (timeout == 0) return 0;
-    return std::max(static_cast<std::uint64_t>(timeout) * kCountsPerStackTick,
-                    kCountsPerKernelTick);
+    return std::max<std::uint64_t>(timeout * net::kCountsPerStackTick, kernel::kCountsPerTick);
 }
 
 bool take(kron_mutex_t* mutex, std::int32_t timeout) {
@@ -139,7 +136,7 @@ Hooks hooks;
 ULogHandle sent_log;
 ULogHandle received_log;
 
-std::uint64_t long_ticks() { return kron_sysclock_get_ticks() / kCountsPerStackTick; }
+std::uint64_t long_ticks() { return kron_sysclock_get_ticks() / net::kCountsPerStackTick; }
 
 bool holds_lock(int index) {
     return is_lock(index) && resources[index].depth != 0 &&

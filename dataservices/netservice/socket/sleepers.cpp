@@ -8,8 +8,6 @@
 namespace sock {
 namespace {
 
-constexpr std::uint64_t kCountsPerTick = 1000;
-
 struct Sleeper {
     net_sig* signal;
     std::uint32_t bit;
@@ -39,7 +37,7 @@ bool Sleepers::sleep(net_sig* signal, int lock, std::int32_t timeout) {
         const net::Unlocked unlocked(lock);
         const std::uint64_t counts = timeout == net::kForever
                                          ? kKronForever
-                                         : std::max(timeout, kPollTicks) * kCountsPerTick;
+                                         : std::max(timeout, kPollTicks) * net::kCountsPerStackTick;
         std::uint32_t seen;
         kron_signal_wait_timed(signal, bit, kSignalClear, &seen, counts);
     }

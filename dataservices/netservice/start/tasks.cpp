@@ -11,8 +11,6 @@ using net::Signal;
 
 namespace {
 
-constexpr std::uint64_t kKernelTickCounts = 192'000;
-
 bool start_up_is_done;
 
 void wait_for(Signal signal) { net_sig_wait(net::signal_of(signal), net::kForever); }
@@ -45,7 +43,7 @@ bool arp_nat_step() {
 }
 
 [[noreturn]] void netmain() {
-    while (!start_up_is_done) kron_thread_sleep_ticks(kKernelTickCounts);
+    while (!start_up_is_done) kron_thread_sleep_ticks(kernel::kCountsPerTick);
     for (;;) {
         wait_for(Signal::kNetmain);
         pktdemux();
