@@ -43,7 +43,7 @@ int check(fota_flash flash) {
     return is_known ? kFotaFlashOk : kFotaFlashBadArgument;
 }
 
-// Also for a range with nothing in it.
+// A range with nothing in it is a bad argument, too.
 int check(fota_flash flash, const void* memory, std::uint32_t first, std::uint32_t count,
           std::uint32_t fota_flash_info::*usable) {
     if (const int wrong = check(flash)) return wrong;

@@ -124,7 +124,8 @@ void read_range(std::string_view header, Piece& piece) {
     }
 }
 
-// It waits for room only while the download goes on: it holds the lock that the end needs.
+// Called with the HTTP client's lock, which the download's end needs: so it waits for room only
+// while the download goes on.
 void m2mb_fota_http_client_cb(void*, int state, const httpc_response* response) {
     if (response == nullptr) TRACE(ERROR, "FotaHttpTask : http_resp is NULL");
     const std::uint32_t code = response != nullptr ? response->status : 0;
@@ -372,7 +373,7 @@ Status begin_answer(Reception& reception, const Piece& piece) {
     const bool is_elsewhere = piece.begin != kNotTold && piece.begin != reception.total();
     const bool is_of_other = is_part && (is_elsewhere || is_other(piece.file));
     if (reception.total() != 0 && (!is_part || is_of_other)) {
-        // It takes no ranges, or has another package by now.
+        // The server takes no ranges, or has another package by now.
         if (is_of_other || piece.code == kOk || refuses_rest(piece.code)) reception.begin_again();
         if (piece.code != kOk) return M2MB_FOTA_NO_PACKAGE;
     }

@@ -231,7 +231,8 @@ bool TreeUpdate::phase(const char* name, Tree::List list, const Act& act) {
            workers_->kv_fs_wait_workers();
 }
 
-// Such a file may be the new one already, and the old one is overwritten anyway.
+// A file that is to be deleted and made may be the new one already, and the old one is overwritten
+// anyway.
 bool TreeUpdate::is_made_by_a_file(const char* name) const {
     return std::ranges::any_of(
         tree_.all.first(tree_.info.num_diff + tree_.info.num_copy),

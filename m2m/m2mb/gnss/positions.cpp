@@ -90,7 +90,7 @@ void renew(void* data) {
     if (handle.session_runs) handle.client.insist(kLocStartSession, periodic_session());
 }
 
-// What it was before. A renewal that has not asked for it yet leaves it out.
+// Answers whether the session ran before. One that is to end is no longer asked for by a renewal.
 bool set_session(M2MB_GNSS_T& handle, bool runs) {
     const Lock lock(handles.mutex);
     if (!runs) handle.client.forget(kLocStartSession);

@@ -162,7 +162,7 @@ bool disable(Pin& pin) {
     return is_disabled && is_gone;
 }
 
-// While the interrupt stays on.
+// Whether the pin can take the record while its interrupt stays on.
 bool may_become(const Record& now, const Record& wanted) {
     if (wanted.counts != 0) return false;
     if (now.callback != nullptr && wanted.callback != now.callback) {

@@ -49,7 +49,7 @@ bool read_record(fota_flash flash) {
     return true;
 }
 
-// With the mutex held. One without the mark is read again: an update may be rewriting it.
+// With the mutex held. A record without the mark is read again: an update may be rewriting it.
 bool load() {
     if (has_mark()) return true;
     fota_flash flash = nullptr;

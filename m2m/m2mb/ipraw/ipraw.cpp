@@ -123,7 +123,7 @@ bool has_task() {
 
 // ---- The socket
 
-// That of a module counts against the share of all modules.
+// A module's socket counts against the share of all modules.
 int open_socket(const Raw& raw) {
     const int family = raw.ip_type == M2MB_PDP_IPV6 ? sock::kInet6 : sock::kInet;
     if (!sock::module_may_open()) return Raw::kClosed;

@@ -35,7 +35,7 @@ void end(Context& context) {
     if (context.queue != nullptr) m2mb_os_q_deinit(context.queue);
 }
 
-// Of those that come for its module and lane only this one has begun.
+// The one context that has begun for the module and lane; the others of theirs have not.
 Context* first_for(const rm::Place& place) {
     Context* one = g.coming;
     while (one != nullptr &&
@@ -49,7 +49,7 @@ void begin(Context& context) {
     m2mb_os_q_tx(context.queue, &context.message, M2MB_OS_WAIT_FOREVER, 0);
 }
 
-// One on demand goes with this, and its place comes free later. There is room for all of them in
+// A context on demand is deleted, and its place comes free later. There is room for all of them in
 // the queue: the task that deletes them may be the caller.
 void put_back(Context& context) {
     context.client = nullptr;
@@ -136,7 +136,7 @@ bool start_support() {
     const M2MB_OS_TASK_T* deletion =
         m2mb::make_task("rmSuppDelete", kDeletionPriority, 2048, delete_contexts, nullptr);
     for (std::uint8_t i = 0; i < kStatic; ++i) {
-        // One that cannot be made is never handed out.
+        // A context that cannot be made is never handed out.
         if (!m2mb_rm_supp_ctx_init(g.contexts[i], i, false)) g.contexts[i].in_use = true;
     }
     return g.over != nullptr && deletion != nullptr;
