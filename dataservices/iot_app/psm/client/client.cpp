@@ -62,7 +62,7 @@ bool gets_another(std::uint32_t module) {
     return kOfModules.has_room_for(module, g_slots, speaker);
 }
 
-// What a module has left at its end is its own again, or somebody's who finds no other place.
+// A place that a module has left at its end is its own again, or somebody's who finds no other.
 Slot* place_for(std::uint32_t module) {
     const auto is_left = [](const Slot& slot) { return slot.is_left(); };
     Slot* own = first([=](const Slot& slot) { return is_left(slot) && slot.module == module; });

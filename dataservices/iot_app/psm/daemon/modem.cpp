@@ -150,7 +150,7 @@ psm_reason reason_of_refusal(psm_reason reason) {
     return kPsmModemNotReady;
 }
 
-// With this status the element of the reason orders an experiment.
+// Here the element for a reject reason is an order, for experiments: to shut down, or to reset.
 void on_entered(const dms_psm_status_ind& in) {
     constexpr std::uint32_t kShutDown = 3, kReset = 4;
     PSM_LOG("Modem entered PSM mode");
