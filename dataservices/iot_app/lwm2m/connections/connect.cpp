@@ -334,7 +334,8 @@ bool may_take_long(lwm2m_context* context, const lwm2m_server* server) {
            lwm2m_server_count(context) > 1;
 }
 
-// After a long silence. Meanwhile the record lacks its session, for which its users would wait.
+// Shakes hands anew after a long silence. Meanwhile the record lacks its session, for which its
+// users would wait.
 template <class Find>
 bool resume(Find find) {
     lwm2m_server* server = find();
@@ -400,8 +401,8 @@ bool is_another_chance(const lwm2m_context& context, const lwm2m_server& server)
     return server.has_connected || !lwm2m_client_data.has_slept;
 }
 
-// In the middle of a bootstrap. One that was silent has not been: asked again over each call, it
-// would keep the module awake for ever.
+// Whether the last call has ended in the middle of a bootstrap. A server that was silent does not
+// count where the module may sleep: asked again over each call, it would keep it awake for ever.
 bool was_cut_off(const lwm2m_context& context, const lwm2m_server& server) {
     constexpr std::uint32_t kQuietSeconds = 60;
     const bool is_silent = lwm2m_gettime() >= later(server.acknowledgement_time, kQuietSeconds);

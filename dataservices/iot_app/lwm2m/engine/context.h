@@ -229,7 +229,7 @@ struct lwm2m_client_data_type {
     bool has_slept = false;                   // its vote was in force when the module went off
     std::uint32_t next_turn = 0;              // by that vote; 0: it has come
     std::uint32_t without_network_since = 0;  // 0: the client does not wait for one
-    std::uint32_t away_since = 0;      // the first vote for want of one since the last other vote
+    std::uint32_t away_since = 0;      // the first vote for want of a network since any other vote
     std::uint32_t unsteady_until = 0;  // the network has ended each data call soon for minutes
 
     // Whom a write or execute on the Server object was about, for `object_UpdateServerList`.

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint8_t kUsuallyHeld = 5;
 
-// Without one of that watcher, the queue's end.
+// Where the watcher's oldest notification stands, or the queue's end when it has none.
 lwm2m_pending_notify** oldest_of(lwm2m_context* context, const lwm2m_watcher* watcher) {
     lwm2m_pending_notify** link = &context->pending_notifications;
     while (*link != nullptr && (*link)->watcher != watcher) link = &(*link)->next;

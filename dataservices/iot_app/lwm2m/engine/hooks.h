@@ -20,12 +20,12 @@ struct Hooks {
     // What a discover shows for an application's object; null for nothing.
     const lwm2m_attributes* (*find_application_attributes)(const lwm2m_uri* path);
 
-    // Those who observe a resource of objects 5, 9 and 15. 1 when one of them has taken it.
+    // The applications that observe a resource of objects 5, 9 and 15. 1 when one has taken it.
     int (*tell_observers)(std::uint8_t mask, std::uint16_t object_id, std::uint16_t instance_id,
                           std::uint16_t resource_id, const lwm2m_data* data);
 
     void (*on_update_answered)();  // also when the server has refused it
-    // Its record has gone, or leads to another one: what it has observed is over.
+    // A server's record has gone, or leads to another one: what it has observed is over.
     void (*on_server_gone)(std::uint16_t short_id);
     void (*on_step)();
 

@@ -54,7 +54,8 @@ struct lwm2m_observed {
     lwm2m_observed* enclosing[2];  // its instance and its object, where they are in the list
 };
 
-// It gets its message id when it is sent: the session may be another one by then.
+// A notification that is held back. It gets its message id when it is sent: the session may be
+// another one by then.
 struct lwm2m_pending_notify {
     lwm2m_pending_notify* next;
     lwm2m_watcher* watcher;
@@ -70,7 +71,7 @@ struct lwm2m_pending_notify {
 std::uint8_t observe_handleRequest(lwm2m_context* context, const lwm2m_uri* path,
                                    lwm2m_server* server, int count, const lwm2m_value* values,
                                    const coap_message* request, coap_message* response);
-// That session's observation of the path; without a path, the one that has sent that message.
+// Ends that session's observation of the path; without a path, the one that has sent that message.
 void observe_cancel(lwm2m_context* context, std::uint16_t message_id, coap_session_id session,
                     const lwm2m_uri* path);
 std::uint8_t observe_setParameters(lwm2m_context* context, const lwm2m_uri* path,
@@ -81,7 +82,7 @@ std::uint8_t observe_setParameters(lwm2m_context* context, const lwm2m_uri* path
 lwm2m_observed* observe_findByUri(lwm2m_context* context, const lwm2m_uri* path);
 // Made, inactive, when there is none; null without memory.
 lwm2m_watcher* prv_getWatcher(lwm2m_context* context, const lwm2m_uri* path, lwm2m_server* server);
-// That server's watcher of the nearest enclosing path which has the attribute, or null.
+// The server's watcher of the nearest enclosing path which has the attribute, or null.
 const lwm2m_watcher* prv_findInheritedWatcher(const lwm2m_observed* observed,
                                               const lwm2m_server* server, lwm2m_attribute which);
 
@@ -116,15 +117,15 @@ Periods periods_of(const lwm2m_observed& observed, const lwm2m_watcher& watcher)
 // it is lost, the watcher is due again.
 void note_notification(lwm2m_watcher& watcher, const Reading& reading, coap_message& message);
 
-// Another server may have kept the client awake while this one was quiet for so long that a client
-// without others sleeps. Then it has to hear an update first, too.
+// A server that was quiet for as long as a client without others stays awake may know an old
+// address: a NAT may have given the client another port meanwhile.
 void note_silence(lwm2m_server& server);
 
 // Whether that session's server knows from where the client speaks. Until it does, it may reset any
 // notification, and goes on observing all the same.
 bool knows_address(coap_session_id session);
 
-// This server seemed to acknowledge nothing. Perhaps it could not for a while: the last value is
+// The server seemed to acknowledge nothing, and perhaps could not for a while: the last value is
 // told once more, and confirmable.
 void repeat_unconfirmed(lwm2m_context* context, const lwm2m_server& server);
 

@@ -25,7 +25,7 @@ std::uint8_t lwm2m_update_registration_for_server(lwm2m_context* context, lwm2m_
 void registration_deregister(lwm2m_context* context);
 void lwm2m_deregister(lwm2m_context* context);
 
-// That of the first server that is registered, else `STATE_REG_FAILED`.
+// The status of the first server that is registered, else `STATE_REG_FAILED`.
 lwm2m_server_status get_current_regstatus(const lwm2m_context* context);
 // Of all together. Only a server whose failure means a new bootstrap makes it pending or failed.
 lwm2m_server_status registration_getStatus(const lwm2m_context* context);

@@ -69,13 +69,13 @@ void for_each_server(lwm2m_server* const& list, Visit visit) {
     }
 }
 
-// That of either kind, or null. The bootstrap server comes first, since another may have its id.
+// Of a server of either kind, or null. The bootstrap server comes first: another may have its id.
 lwm2m_server* find_record(const lwm2m_context* context, std::uint16_t short_id);
 void free_server(lwm2m_server* server);  // once its session is closed
 inline bool is_registered(const lwm2m_server& server) {
     return server.status == STATE_REGISTERED || server.status == STATE_REG_UPDATE_PENDING;
 }
-// A registration that is on its way may only tell it a new address.
+// Whether the server may have a registration: one that is on its way may only tell a new address.
 inline bool may_know_client(const lwm2m_server& server) {
     return is_registered(server) || (server.status == STATE_REG_PENDING && server.is_astray);
 }

@@ -169,7 +169,7 @@ int remember(const lwm2m_app_ctx& application, const lwm2m_app_data& data, std::
     return LWM2M_OK;
 }
 
-// Its rights may have changed since it has begun to observe.
+// A server's rights may have changed since it has begun to observe.
 bool may_read(lwm2m_server& server, const lwm2m_app_data& data) {
     const lwm2m_uri path{data.obj_mask, data.object_id, data.instance_id, data.resource_id,
                          data.resource_instance_id};
