@@ -73,7 +73,7 @@ FileContent first_default_account(const char* directory) {
     return content;
 }
 
-// Whose place another management server can take.
+// Another management server can take such an account's place.
 bool has_default_management_account(const char* directory) {
     const auto list = read_object_list(directory, kDefaultTree);
     return list && std::ranges::any_of(*list, [&](const Path& instance) {
@@ -138,7 +138,8 @@ void load_rights_in_use(Lwm2mCoreContext* context, bool only_of_servers) {
     }
 }
 
-// With their values, but for those that are there by now. What is deleted afterwards stays away.
+// The instances get their values back, but for those that are there by now. What is deleted
+// afterwards stays away.
 void bring_back_what_stays(Lwm2mCoreContext* context) {
     const TreeKind tree = Lwm2mCore_CheckWorkingDir(context->working_dir);
     for (Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {

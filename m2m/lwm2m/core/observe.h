@@ -33,7 +33,7 @@ struct AttributeValues {
     bool is_set[kAttributeCount] = {};
 };
 
-// Those of one server on one path.
+// What one server has set on one path.
 struct Attributes : ListHead {
     AttributeValues values;
     int short_server_id = 0;
@@ -88,11 +88,12 @@ int Lwm2m_SetObserveMid(Lwm2mCoreContext* context, const lwm2m::Address& peer,
                         const lwm2m::Path& path, int message_id);
 // The peer has answered that notification with a reset. Its server gets an update.
 int Lwm2m_ResetObserveByMid(Lwm2mCoreContext* context, const lwm2m::Address& peer, int message_id);
-// Only a server with a registration, and not until it has answered an update that is to come first:
-// it may not know our address yet, and would refuse a notification, and with it the observation.
+// Whether the peer is a server with a registration, and has answered an update that was to come
+// first. Else it may not know our address, and would refuse a notification, and with it the
+// observation.
 bool Lwm2m_MayNotify(Lwm2mCoreContext* context, const lwm2m::Address& peer);
-// The peer has not answered it at all. Its server gets an update, and with the answer to that, or
-// to a registration, it is told again.
+// The peer has not answered that notification at all. Its server gets an update, and with the
+// answer to that, or to a registration, it is told again.
 void Lwm2m_LoseNotification(Lwm2mCoreContext* context, int message_id);
 void Lwm2m_TellLostAgain(Lwm2mCoreContext* context, int short_server_id);
 // A server has another address now.
