@@ -186,17 +186,17 @@ std::string object_links(const Lwm2mCoreContext* context) {
     return links;
 }
 
-std::string binding_part(const Lwm2mCoreContext* context, const Server& server, char separator) {
+std::string binding_part(const Lwm2mCoreContext* context, const Server& server) {
     char binding[sizeof server.binding];
     if (Lwm2mServer_GetBinding(context, server.short_server_id, binding, sizeof binding) < 0)
         return "";
-    return separator + std::string("b=") + binding;
+    return std::string("&b=") + binding;
 }
 
 std::string register_query(const Lwm2mCoreContext* context, Server& server) {
     std::string query = std::string("?ep=") + context->endpoint_name;
     if (server.lifetime > 0) query += "&lt=" + std::to_string(server.lifetime);
-    query += binding_part(context, server, '&') + "&lwm2m=1.0";
+    query += binding_part(context, server) + "&lwm2m=1.0";
     const std::string number = subscriber_number();
     std::strcpy(server.number, number.c_str());
     if (!number.empty()) query += "&sms=" + number;
@@ -207,14 +207,11 @@ std::string update_query(const Lwm2mCoreContext* context, Server& server) {
     std::string query;
     take_new_number(server);
     if ((server.update_content & kUpdateLifetime) != 0) {
-        query = "?lt=" + std::to_string(server.lifetime > 0 ? server.lifetime : kFallbackLifetimeS);
+        query = "&lt=" + std::to_string(server.lifetime > 0 ? server.lifetime : kFallbackLifetimeS);
     }
-    if ((server.update_content & kUpdateBinding) != 0) {
-        query += binding_part(context, server, query.empty() ? '?' : '&');
-    }
-    if ((server.update_content & kUpdateNumber) != 0) {
-        query += std::string(query.empty() ? "?sms=" : "&sms=") + server.number;
-    }
+    if ((server.update_content & kUpdateBinding) != 0) query += binding_part(context, server);
+    if ((server.update_content & kUpdateNumber) != 0) query += std::string("&sms=") + server.number;
+    if (!query.empty()) query.front() = '?';
     return query;
 }
 
