@@ -60,6 +60,10 @@ const char* fault_of(std::string_view text) {
     return "## Matches (1) not correct; data possibly malformed!";
 }
 
+FileContent file_of(const Path& instance, const char* directory, TreeKind tree) {
+    return read_whole_file(path_in(directory, tree, file_name_of(instance)).c_str());
+}
+
 FileContent first_default_account(const char* directory) {
     FileContent content;
     ListHead* files = brant_lwm2m_utils_files_scan(path_in(directory, kDefaultTree).c_str(), true);
@@ -78,8 +82,7 @@ bool has_default_management_account(const char* directory) {
     const auto list = read_object_list(directory, kDefaultTree);
     return list && std::ranges::any_of(*list, [&](const Path& instance) {
                if (instance.object != kSecurityObject) return false;
-               const FileContent file = read_whole_file(
-                   path_in(directory, kDefaultTree, file_name_of(instance)).c_str());
+               const FileContent file = file_of(instance, directory, kDefaultTree);
                return file && bootstrap_flag_in(file.text()) != 1;
            });
 }
@@ -209,8 +212,7 @@ int Lwm2mCore_LoadDefaultObjectList(char (&uri)[kUriSize], bool* has_bootstrap_s
     int found = 0;
     for (const Path& instance : *list) {
         if (instance.object != kSecurityObject) continue;
-        const FileContent file =
-            read_whole_file(path_in(directory, kDefaultTree, file_name_of(instance)).c_str());
+        const FileContent file = file_of(instance, directory, kDefaultTree);
         if (!file || bootstrap_flag_in(file.text()) != 1) continue;
         ++found;
         AGENT_TRACE(DEBUG, "-Incrementing bootstrap servers: %d", found);
@@ -239,7 +241,7 @@ int Lwm2mCore_ReadBootstrapSecretKey(char (&key)[96], const char* directory) {
     const TreeKind tree = directory != nullptr ? Lwm2mCore_CheckWorkingDir(directory) : kNoTree;
     if (tree == kNoTree) return kFailed;
     const auto key_in = [=](TreeKind one) {
-        const FileContent file = read_whole_file(path_in(directory, one, "0_1").c_str());
+        const FileContent file = file_of({kSecurityObject, 1}, directory, one);
         return std::string(
             trimmed(file ? find_value(file.text(), security::kSecretKey).value_or("") : ""));
     };
@@ -261,8 +263,7 @@ void Lwm2mCore_DropAccountsWithoutKeys(const char* directory) {
     const auto list = read_object_list(directory, tree);
     const auto is_lost = [&](const Path& instance) {
         if (instance.object != kSecurityObject) return false;
-        const FileContent file =
-            read_whole_file(path_in(directory, tree, file_name_of(instance)).c_str());
+        const FileContent file = file_of(instance, directory, tree);
         std::string_view key =
             trimmed(file ? find_value(file.text(), security::kSecretKey).value_or("") : "");
         return take(&key, kKeyInStore) && !keys().has(std::string(key));
