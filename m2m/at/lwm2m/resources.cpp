@@ -77,11 +77,8 @@ Outcome say_hex(const Command& command, Bytes value) {
     return command.say("%s: %s", command.name, digits);
 }
 
-// Any other would let a server end the text, or the line, and write results of its own.
-bool may_be_quoted(std::uint8_t byte) { return byte >= ' ' && byte != '"' && byte != 0x7F; }
-
 Outcome say_text(const Command& command, Bytes value, const char* quote) {
-    if (!std::ranges::all_of(value, may_be_quoted)) return say_hex(command, value);
+    if (!std::ranges::all_of(value, at_may_be_quoted)) return say_hex(command, value);
     char line[at_task::kLineSize];
     char* end = line + std::snprintf(line, sizeof line, "%s: %s", command.name, quote);
     end = std::ranges::copy(value, end).out;

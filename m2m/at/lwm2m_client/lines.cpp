@@ -8,6 +8,7 @@
 #include "dataservices/iot_app/lwm2m/values/utils.h"
 #include "m2m/at/forwarded/forwarded.h"
 #include "m2m/at/lwm2m_client/parameters.h"
+#include "m2m/at/param/param.h"
 
 namespace lwm2m_at {
 namespace {
@@ -16,9 +17,6 @@ constexpr std::size_t kGrowth = 128;
 // So that a piece can be typed back as it is.
 constexpr std::size_t kCharactersInLine = kLongestParameter - 2,
                       kBytesInLine = kCharactersInLine / 2 - 1;
-
-// Any other would let a server end the text, or the line, and write lines of its own.
-bool may_be_quoted(std::uint8_t byte) { return byte >= ' ' && byte != '"' && byte != 0x7F; }
 
 void add_plain(Text& line, const lwm2m_value& value) {
     switch (value.type) {
@@ -43,7 +41,7 @@ int buffer_lines(const lwm2m_uri& path, const lwm2m_value& value,
                  const std::function<void(const char*)>& take) {
     std::span<const std::uint8_t> left(value.value.buffer.bytes, value.value.buffer.length);
     const bool is_text =
-        value.type == LWM2M_TYPE_STRING && std::ranges::all_of(left, may_be_quoted);
+        value.type == LWM2M_TYPE_STRING && std::ranges::all_of(left, at_may_be_quoted);
     const std::size_t most = is_text ? kCharactersInLine : kBytesInLine;
     do {
         const auto piece = left.first(std::min(left.size(), most));

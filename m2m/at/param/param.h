@@ -45,6 +45,12 @@ char* at_param_unquote(char* output, const char* input, std::uint32_t mode, std:
 bool at_param_unquote_checked(const char* input, char* output, std::uint32_t mode,
                               std::uint32_t kind);
 
+// Whether a server's text may hold the byte in a line for the host. Any other would let the server
+// end the text, or the line, and write lines of its own.
+constexpr bool at_may_be_quoted(std::uint8_t byte) {
+    return byte >= ' ' && byte != '"' && byte != 0x7F;
+}
+
 // ---- Hexadecimal text
 
 std::uint8_t at_hex_digit(char character);  // 0 for others
