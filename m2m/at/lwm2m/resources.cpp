@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <optional>
 #include <span>
 #include <utility>
 
@@ -148,14 +149,20 @@ bool can_hold(std::uint16_t resource, HostType type) {
     }
 }
 
+// None when the agent does not know the resource.
+std::optional<std::uint16_t> type_of(const Command& command, const m2mb_lwm2m_uri& uri) {
+    std::uint16_t type = 0;
+    M2MB_LWM2M_GET_TYPE_RES_T answer;
+    const bool is_known = command.link.ask(M2MB_LWM2M_GET_TYPE_RES, answer, [&](auto* handle) {
+        return m2mb_lwm2m_get_resource_type(handle, &uri, &type);
+    });
+    return is_known ? std::optional(type) : std::nullopt;
+}
+
 Outcome set(const Command& command, const m2mb_lwm2m_uri& uri, HostType type, const void* value,
             std::uint16_t length) {
-    std::uint16_t resource = 0;
-    M2MB_LWM2M_GET_TYPE_RES_T told;
-    const bool is_known = command.link.ask(M2MB_LWM2M_GET_TYPE_RES, told, [&](auto* handle) {
-        return m2mb_lwm2m_get_resource_type(handle, &uri, &resource);
-    });
-    if (is_known && !can_hold(resource, type)) return kNotAllowed;
+    const auto resource = type_of(command, uri);
+    if (resource && !can_hold(*resource, type)) return kNotAllowed;
     // A time always has eight bytes, and any other integer as few as it needs.
     if (type == kInteger && resource != M2MB_LWM2M_TIME) {
         const std::int64_t number = *static_cast<const std::int64_t*>(value);
@@ -220,15 +227,12 @@ Outcome atlwm2mWRITECallback(const Command& command) {
     char text[kLongestValue + 1];
     std::strcpy(text, unquoted);
 
-    std::uint16_t type = 0;
-    M2MB_LWM2M_GET_TYPE_RES_T told;
-    const bool is_known = command.link.ask(M2MB_LWM2M_GET_TYPE_RES, told, [&](auto* handle) {
-        return m2mb_lwm2m_get_resource_type(handle, &uri, &type);
-    });
-    if (!is_known) return kNotAllowed;
+    const auto type = type_of(command, uri);
+    if (!type) return kNotAllowed;
     std::uint8_t value[kLongestValue + 1];
-    const int size = atlwm2m_getDataSizeForType(type, text, kLongestValue);
-    if (size < 0 || atlwm2m_convertDataForWrite(type, text, value, size) != 1) return kNotSupported;
+    const int size = atlwm2m_getDataSizeForType(*type, text, kLongestValue);
+    if (size < 0 || atlwm2m_convertDataForWrite(*type, text, value, size) != 1)
+        return kNotSupported;
     M2MB_LWM2M_WRITE_RES_T answer;
     return ok_if(command.link.ask(M2MB_LWM2M_WRITE_RES, answer, [&](auto* handle) {
         return m2mb_lwm2m_write(handle, &uri, value, size);
