@@ -13,6 +13,7 @@
 
 #include "m2m/at/task/command.h"
 #include "m2m/m2mb/os/os.h"
+#include "m2m/serial/hw_asc.h"
 
 // Registers further names on the group's task; `flags` are those of its own. 1: done.
 using m2mapps_more_names = int (*)(M2MB_ATP_T* parser, const atptask_ctx* group,
@@ -52,3 +53,12 @@ bool m2mapps_has_new_host(const m2mapps_port& port);
 bool m2mapps_has_port(std::uint32_t lower_port);  // taken, and not given back
 // What has not been read is the parser's. False: the instance does not have the port again.
 bool reactivate_VSD_switch(const m2mapps_port& port);
+
+namespace at_apps {
+
+// An upload takes so much at a time: then the other ports' commands have their turn. The port tells
+// anew of what it still has.
+inline constexpr std::uint32_t kPieceSize = 2048;
+inline constexpr int kMostPieces = kHwAscQueueSize / kPieceSize;
+
+}  // namespace at_apps

@@ -21,7 +21,6 @@ TRACE_SOURCE("atp_write", TC_ATI);
 namespace at_apps {
 namespace {
 
-constexpr std::uint32_t kPieceSize = 2048;
 constexpr std::uint32_t kLongestPlainName = 64;  // of an image
 constexpr std::string_view kPrompt = "\r\n>>>";
 // The old file stays until the new one is whole, where there is room for both. It also stays where
@@ -163,10 +162,7 @@ void end_download() {
     at_task::end(download->command, reactivate_VSD_switch(download->port) && is_done);
 }
 
-// So much at a time: then the other ports' commands have their turn. The port tells anew of what it
-// still has.
 void on_received() {
-    constexpr int kMostPieces = kHwAscQueueSize / kPieceSize;
     if (g.download == nullptr) return;
     int pieces = 0;
     while (pieces < kMostPieces && take_piece(*g.download)) ++pieces;

@@ -17,10 +17,10 @@ TRACE_SOURCE("atp_otaupw", TC_FOTA);
 
 namespace {
 
+using at_apps::kMostPieces, at_apps::kPieceSize;
 using at_task::Answer, at_task::Command;
 using Written = fota::AreaWriter::Result;
 
-constexpr std::uint32_t kPieceSize = 2048;
 constexpr int kAcknowledgedBytes = 4096;
 constexpr std::string_view kConnect = "\r\nCONNECT\r\n", kEscape = "+++";
 
@@ -63,7 +63,7 @@ void end_transfer(bool success) {
     g.stall.stop();
     g.pause.stop();
     // What waits is the package's, not a command.
-    for (int i = 0; !success && i < kHwAscQueueSize / int{kPieceSize}; ++i) g.transfer->read();
+    for (int i = 0; !success && i < kMostPieces; ++i) g.transfer->read();
     success &= reactivate_VSD_switch(g.transfer->port);
     const easy_at_command command = g.transfer->command;
     TRACE(LOG, "%u bytes of a package were written", unsigned(g.transfer->written));
@@ -87,10 +87,8 @@ bool m2mb_fota_atp_write_last_block(Transfer& transfer) {
     return true;
 }
 
-// So much at a time: then the other ports' commands have their turn. The port tells anew of what it
-// still has.
 void take_data(Transfer& transfer) {
-    for (int i = 0; i < kHwAscQueueSize / int{kPieceSize}; ++i) {
+    for (int i = 0; i < kMostPieces; ++i) {
         const auto piece = transfer.read();
         if (piece.empty()) return;
         g.pause.stop();
