@@ -159,9 +159,28 @@ std::optional<std::uint16_t> type_of(const Command& command, const m2mb_lwm2m_ur
     return is_known ? std::optional(type) : std::nullopt;
 }
 
+// Of the agent that keeps the host's values, whichever the last command has chosen. A question
+// takes as long as the value itself, and a host sets the same resources again and again: a type
+// stays as it is until the next start.
+std::optional<std::uint16_t> type_to_set(const Command& command, const m2mb_lwm2m_uri& uri) {
+    struct Known {
+        std::uint16_t object, resource, type;
+    };
+    static Known known[16];
+    static unsigned questions;
+    for (const Known& one : known) {
+        if (one.type != 0 && one.object == uri.object && one.resource == uri.resource)
+            return one.type;
+    }
+    m2mb_lwm2m_agent_config(command.link.handle(), 0);
+    const auto type = type_of(command, uri);
+    if (type) known[questions++ % std::size(known)] = {uri.object, uri.resource, *type};
+    return type;
+}
+
 Outcome set(const Command& command, const m2mb_lwm2m_uri& uri, HostType type, const void* value,
             std::uint16_t length) {
-    const auto resource = type_of(command, uri);
+    const auto resource = type_to_set(command, uri);
     if (resource && !can_hold(*resource, type)) return kNotAllowed;
     // A time always has eight bytes, and any other integer as few as it needs.
     if (type == kInteger && resource != M2MB_LWM2M_TIME) {
