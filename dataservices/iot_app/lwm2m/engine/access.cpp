@@ -8,7 +8,6 @@ using namespace lwm2m_client;
 
 namespace {
 
-constexpr std::uint16_t kOtherServers = 0;           // the id of their entry
 constexpr std::uint16_t kOpenCarrierObject = 10255;  // every server may read it
 
 bool is_always_readable(std::uint16_t object_id) {

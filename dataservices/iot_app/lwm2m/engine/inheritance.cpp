@@ -12,8 +12,6 @@ using namespace lwm2m_client;
 
 namespace {
 
-constexpr std::uint16_t kOtherServers = 0;  // the id of their entry
-
 // The first server with the most rights. Where only the entry for all the others has any, that is
 // any that is left, or that entry's id; none when there are no rights.
 std::optional<std::uint16_t> find_heir(const lwm2m_context& context, const acl_instance& instance,

@@ -32,6 +32,7 @@ enum Right : std::uint16_t {
     kRightCreate = 16,
 };
 inline constexpr std::uint16_t kMostAccessEntries = 4;
+inline constexpr std::uint16_t kOtherServers = 0;  // the id of the entry for all without one
 
 }  // namespace lwm2m_client
 
@@ -90,7 +91,7 @@ struct acl_instance : lwm2m_instance {
     std::uint16_t object_id;
     std::uint16_t object_instance_id;  // `kNoId`: it tells who may create instances
     std::uint16_t owner;
-    lwm2m_resinst_u16* entries;  // rights by short server id; 0 stands for all the others
+    lwm2m_resinst_u16* entries;  // rights by short server id, or by `kOtherServers`
 };
 
 // Stored at once. With `with_entry` the owner gets these rights. Null for an id that is taken, and
