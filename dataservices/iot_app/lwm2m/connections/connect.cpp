@@ -409,6 +409,33 @@ bool was_cut_off(const lwm2m_context& context, const lwm2m_server& server) {
     return server.status == STATE_BS_PENDING && !(is_silent && may_sleep(context));
 }
 
+void connect_again(lwm2m_context* context, lwm2m_server* server, apn_cfg& apn) {
+    const bool has_ip = server->ip_family != kNonIp;
+    const ServerKey key(context, server);
+    dxi_Coap_Close_Connection(server->session);
+    server = key.find(context);
+    if (server == nullptr) return;
+    // What was on its way has failed by the end of the last call alone. A bootstrap server's writes
+    // still go to the old address, so it is asked again.
+    if (is_another_chance(*context, *server)) {
+        retry_at_once(*server);
+        if (was_cut_off(*context, *server)) server->status = STATE_BS_HOLD_OFF;
+    }
+    const bool is_connected = lwm2m_connect_server(server, context) != 0;
+    server = key.find(context);
+    if (!is_connected) {
+        if (server != nullptr) prv_closeServerSession(server);
+        return LWM2M_LOG(ERROR, "CoAP re-connect failed for SSID[%d]\n", apn.id);
+    }
+    apn.profile_changed = false;
+    LWM2M_LOG(HIGH,
+              has_ip ? "Profile/Address change for SSID[%d] changed, re-connecting to server "
+                       "successful\n"
+                     : "Profile change for SSID[%d] changed, re-connecting to server successful\n",
+              server->id);
+    LWM2M_LOG(HIGH, "CoAP re-connect success for SSID[%d]\n", server->id);
+}
+
 }  // namespace
 
 void lwm2m_client::end_connecting() { ++life; }
@@ -467,9 +494,8 @@ void lwm2m_reconnect_server(lwm2m_context* context, lwm2m_server* server) {
         return;
     apn_cfg* const apn = apn_to_reconnect(context, *server);
     if (apn == nullptr) return;
-    const bool has_ip = server->ip_family != kNonIp;
-    const bool has_moved =
-        has_ip && !std::ranges::equal(binary(server->ip_family, own), server->address);
+    const bool has_moved = server->ip_family != kNonIp &&
+                           !std::ranges::equal(binary(server->ip_family, own), server->address);
     if (!apn->profile_changed && !has_moved) return;
 
     if (may_take_long(context, server)) {
@@ -478,29 +504,7 @@ void lwm2m_reconnect_server(lwm2m_context* context, lwm2m_server* server) {
         return raise(LWM2M_STEP_IND);  // which connects it
     }
 
-    const ServerKey key(context, server);
-    dxi_Coap_Close_Connection(server->session);
-    server = key.find(context);
-    if (server == nullptr) return;
-    // What was on its way has failed by the end of the last call alone. A bootstrap server's writes
-    // still go to the old address, so it is asked again.
-    if (is_another_chance(*context, *server)) {
-        retry_at_once(*server);
-        if (was_cut_off(*context, *server)) server->status = STATE_BS_HOLD_OFF;
-    }
-    const bool is_connected = lwm2m_connect_server(server, context) != 0;
-    server = key.find(context);
-    if (!is_connected) {
-        if (server != nullptr) prv_closeServerSession(server);
-        return LWM2M_LOG(ERROR, "CoAP re-connect failed for SSID[%d]\n", apn->id);
-    }
-    apn->profile_changed = false;
-    LWM2M_LOG(HIGH,
-              has_ip ? "Profile/Address change for SSID[%d] changed, re-connecting to server "
-                       "successful\n"
-                     : "Profile change for SSID[%d] changed, re-connecting to server successful\n",
-              server->id);
-    LWM2M_LOG(HIGH, "CoAP re-connect success for SSID[%d]\n", server->id);
+    connect_again(context, server, *apn);
 }
 
 int lwm2m_parse_server_uri(lwm2m_object* security, std::uint16_t instance_id, char** host,
