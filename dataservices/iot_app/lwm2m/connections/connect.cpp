@@ -282,7 +282,7 @@ class Connecting {
     // only be a short one, an update before the first notification will do.
     void announce(lwm2m_server* server) const {
         const bool is_start = !std::exchange(server->has_connected, true);
-        server->is_astray =
+        server->knows_old_address =
             is_registered(*server) && (!is_secure_ || !is_start) && copy_.ip_family != kNonIp;
         if (!is_registered(*server)) return;
         const bool is_update_due = (server->changes & kUpdateNeeded) != 0;

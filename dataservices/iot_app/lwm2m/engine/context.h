@@ -161,7 +161,7 @@ struct lwm2m_server {
     std::uint32_t update_pause_s;     // before that; 0: none is lost
     std::uint32_t objects_due;        // until then applications may bring more of them
     bool updated_for_notifications;   // they are held until it has answered an update
-    bool is_astray;                   // it has to hear an update before any notification
+    bool knows_old_address;           // of the client, perhaps: an update precedes notifications
     bool trigger_registration;        // it is registered, and has to be anew
     bool is_doubted;                  // it is to be asked whether it knows the client
     std::uint32_t doubt_time;         // when it was last asked that

@@ -181,7 +181,7 @@ void note_registered(lwm2m_server* server) {
     const std::uint32_t now = lwm2m_gettime();
     server->registration_time = now - std::min(now, extra_age(*server));
     server->update_sent = server->updated_for_notifications = false;
-    server->is_astray = server->is_doubted = false;
+    server->knows_old_address = server->is_doubted = false;
     server->update_due = server->update_pause_s = server->next_cycle_time = 0;
     server->changes_on_the_way = 0;
     server->refused_apn = {};  // it is reached without
@@ -245,11 +245,12 @@ void on_registration_reply(coap_session_id session, coap_transaction_info* info,
 }
 
 void accept_update(lwm2m_server* server) {
-    const bool was_awaited = server->updated_for_notifications, was_astray = server->is_astray;
+    const bool was_awaited = server->updated_for_notifications,
+               knew_old_address = server->knows_old_address;
     note_registered(server);
     server->application_update = false;
     // A registration was to tell it from where the client now speaks.
-    if (was_astray) server->trigger_registration = false;
+    if (knew_old_address) server->trigger_registration = false;
     LWM2M_LOG(HIGH, "Registration update successful for SSID[%d]", server->id);
     if (was_awaited) {
         raise(LWM2M_STEP_IND);
@@ -284,7 +285,7 @@ void fail_update(const Reply& reply) {
         server->updated_for_notifications = lwm2m_client_data.is_asleep = false;
         server->update_pause_s = 0;
         if (is_registered(*server)) {
-            server->is_astray = false;
+            server->knows_old_address = false;
             lwm2m_notify_state(LWM2M_EVENT_AWAKE);
         }
     }
@@ -405,7 +406,7 @@ std::uint8_t send_registration(lwm2m_context* context, lwm2m_server* server) {
 std::uint8_t send_update(lwm2m_context* context, lwm2m_server* server, std::uint8_t changes) {
     if (awaits_handshake(context, server)) {
         // Until then a notification would come from a port that the server does not know.
-        server->is_astray |= is_registered(*server) && cfg_info.reg_update_on_reconnect;
+        server->knows_old_address |= is_registered(*server) && cfg_info.reg_update_on_reconnect;
         want_update(*server, kUpdateNeeded | changes);
         return coap::kUnavailable;
     }

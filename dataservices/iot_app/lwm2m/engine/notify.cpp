@@ -127,7 +127,7 @@ bool release(lwm2m_pending_notify& held, Outbox& outbox) {
     // One after the other, and none before the server has been heard.
     if (watcher.awaits_acknowledgement() || server.updated_for_notifications) return false;
     LWM2M_LOG(HIGH, "Sending pending notify for watcherP: %p to server : %d", &watcher, server.id);
-    const bool may_hear = server.status == STATE_REGISTERED && !server.is_astray;
+    const bool may_hear = server.status == STATE_REGISTERED && !server.knows_old_address;
     coap_message* const message = may_hear ? outbox.add(watcher) : nullptr;
     if (message == nullptr) return false;
     coap_set_observe(message, held.number);
@@ -299,7 +299,7 @@ class Look {
             return hold_until_updated();
         if (server_.status != STATE_REGISTERED) return;
         note_silence(server_);
-        if (server_.is_astray) return hold_until_updated();
+        if (server_.knows_old_address) return hold_until_updated();
         coap_message* const message = outbox.add(watcher_);
         if (message == nullptr) return;
         LWM2M_LOG(HIGH, "Sending notify on watcher: %p to %d server", &watcher_, server_.id);
@@ -416,14 +416,15 @@ void note_notification(lwm2m_watcher& watcher, const Reading& reading, coap_mess
 
 void note_silence(lwm2m_server& server) {
     if (!is_registered(server) || !server.is_connected() || server.ip_family == kNonIp) return;
-    server.is_astray |= coap_may_have_moved(server.session, cfg_info.ack_timeout) ||
-                        (cfg_info.reg_update_on_reconnect && coap_needs_handshake(server.session));
+    server.knows_old_address |=
+        coap_may_have_moved(server.session, cfg_info.ack_timeout) ||
+        (cfg_info.reg_update_on_reconnect && coap_needs_handshake(server.session));
 }
 
 bool knows_address(coap_session_id session) {
     const lwm2m_server* const server = utils_serverBySession(context(), session);
     // A busy server has answered the last update, and learned no new port from it.
-    return server == nullptr || (!server->is_astray && !owes_update(*server));
+    return server == nullptr || (!server->knows_old_address && !owes_update(*server));
 }
 
 void repeat_unconfirmed(lwm2m_context* context, const lwm2m_server& server) {

@@ -77,7 +77,8 @@ inline bool is_registered(const lwm2m_server& server) {
 }
 // Whether the server may have a registration: one that is on its way may only tell a new address.
 inline bool may_know_client(const lwm2m_server& server) {
-    return is_registered(server) || (server.status == STATE_REG_PENDING && server.is_astray);
+    return is_registered(server) ||
+           (server.status == STATE_REG_PENDING && server.knows_old_address);
 }
 // By its own wish, for a time.
 inline bool is_disabled(const lwm2m_server& server) {

@@ -185,7 +185,7 @@ bool may_read(lwm2m_server& server, const lwm2m_app_data& data) {
 // ends the observation.
 bool has_to_hear_update(lwm2m_server& server) {
     note_silence(server);
-    if (!server.is_astray || !may_know_client(server) || !server.is_connected() ||
+    if (!server.knows_old_address || !may_know_client(server) || !server.is_connected() ||
         !has_address(context(), &server)) {
         return false;
     }
@@ -216,7 +216,7 @@ int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoi
     }
     if (is_registered(*server) && server->linking == Linking::kUnderWay) return kIsConnecting;
     // The server may be back long before its lost update is repeated.
-    const bool is_unheard = !server->is_connected() || server->is_astray;
+    const bool is_unheard = !server->is_connected() || server->knows_old_address;
     if (is_unheard && server->update_due > lwm2m_gettime() && !may_sleep(*context()))
         doubt_registration(*server);
     if (data.msg_type == LWM2M_APP_NOTIFICATION && has_to_hear_update(*server)) {

@@ -677,24 +677,24 @@ TEST(Applications, StayObservedByAServerThatHasNotHeardTheNewAddress) {
         lwm2m_app_data data = one.answer(coap::kContent);
         data.msg_type = LWM2M_APP_NOTIFICATION;
         ASSERT_EQ(server.ask("observe /4/0/8").substr(0, 7), "2.05 #1");
-        const auto is_astray = [](bool value) {
+        const auto knows_old_address = [](bool value) {
             const EngineLock lock;
-            find_server(101)->is_astray = value;
+            find_server(101)->knows_old_address = value;
         };
         script("set cell 1");
         ASSERT_EQ(server.receive(10).payload, "1");
-        is_astray(true);
+        knows_old_address(true);
         server.answer(coap::kEmpty, "", coap::kReset);
         EXPECT_EQ(server.next(), "POST /rd/5a");
         EXPECT_TRUE(server.next().ends_with(" 1"));
 
         for (const bool is_confirmable : {false, true}) {
-            is_astray(false);
+            knows_old_address(false);
             data.is_confirmable = is_confirmable;
             one.news();
             ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
             ASSERT_EQ(server.receive(5).method, coap::kContent);
-            is_astray(true);
+            knows_old_address(true);
             server.answer(coap::kEmpty, "", coap::kReset);
             EXPECT_EQ(one.news(), is_confirmable ? "e9" : "");
         }
@@ -729,7 +729,7 @@ void notify_from_new_address(lwm2m_result result,
         ASSERT_EQ(server.ask("observe /3303/0"), "ack");
         {
             const EngineLock lock;
-            find_server(101)->is_astray = true;
+            find_server(101)->knows_old_address = true;
         }
         const testing_inet::Task sending([&] {
             lwm2m_app_data data = one.answer(coap::kContent);

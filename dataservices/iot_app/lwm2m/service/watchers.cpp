@@ -103,8 +103,8 @@ bool is_idle(const Watcher& watcher) {
 // Whether the server has answered the update that lists the instance. An application that notified
 // a silent one would have to wait, and the others with it.
 bool is_up_to_date(const lwm2m_server& server) {
-    return server.status == STATE_REGISTERED && server.is_connected() && !server.is_astray &&
-           (server.changes & kUpdateNeeded) == 0;
+    return server.status == STATE_REGISTERED && server.is_connected() &&
+           !server.knows_old_address && (server.changes & kUpdateNeeded) == 0;
 }
 
 Watcher* add(Watcher*& place, lwm2m_handle application, const lwm2m_info& request) {
