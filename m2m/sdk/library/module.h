@@ -1,8 +1,8 @@
 // What a customer's module begins with. Its program is `module_main`, which runs after the
 // initialisers of static objects; when it returns, the module's other tasks and callbacks go on.
 //
-// It may call what these headers declare, except what is for the firmware alone, such as what starts
-// their parts: that does not link.
+// It may call what these headers declare, except what is for the firmware alone, such as what
+// starts their parts: that does not link.
 //
 //     m2m/m2mb/NAME/NAME.h     the module API: appmng, ati, atp, backup, crypto, fs, gnss, gpio,
 //                              i2c, info, ipraw, net, os, pdp, power, rtc, secure_ms, sim, sms,
