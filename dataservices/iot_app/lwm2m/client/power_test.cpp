@@ -371,7 +371,8 @@ TEST(PowerSaving, AServerThatWaitsForABootstrapInVainDoesNotKeepItAwake) {
         ASSERT_TRUE(bootstrap.next(30).starts_with("POST /bs"));
         bootstrap.answer(coap::kNotFound);
         sleep_s(600);  // the third server's next attempt would have been due
-        EXPECT_TRUE(vote_in_force().has_voted);
+        // The client votes anew behind each attempt to connect the second one.
+        EXPECT_TRUE(within(10, [] { return vote_in_force().has_voted; }));
     });
 }
 
