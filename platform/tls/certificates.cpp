@@ -142,7 +142,12 @@ int parse_list(Bytes list, mbedtls_x509_crt& chain) {
     if (is_pem(list)) {
         const Buffer text = for_library(list);
         const int result = mbedtls_x509_crt_parse(&chain, text.data(), text.size());
-        return result > 0 ? MBEDTLS_ERR_X509_INVALID_FORMAT : result;  // so many were skipped
+        if (result != 0) return result > 0 ? MBEDTLS_ERR_X509_INVALID_FORMAT : result;
+        // Without a word, the library skips one whose end is missing.
+        const std::string_view given = as_text(list);
+        const std::size_t last_end = given.rfind("-----END CERTIFICATE-----");
+        const bool is_cut_short = given.find("-----BEGIN CERTIFICATE-----", last_end) != given.npos;
+        return is_cut_short ? MBEDTLS_ERR_X509_INVALID_FORMAT : 0;
     }
     int fault = 0;
     do {

@@ -280,6 +280,11 @@ TEST(Kit, CredentialsThatAreCutShortAreRefused) {
         EXPECT_FALSE(object.add_certificate(Bytes(converted).first(size))) << size;
     }
     EXPECT_FALSE(object.take_ca_list(bytes("-----BEGIN CERTIFICATE-----\n")));
+    const std::string two = party.certificate + party.certificate;
+    for (std::size_t size = two.find('\n', party.certificate.size()); size < two.size() - 1;
+         ++size) {
+        EXPECT_TRUE(read_certificates(bytes(two).first(size)).empty()) << size;
+    }
 }
 
 TEST(Kit, ReadsNamesAndTimesFromPemAndDer) {
