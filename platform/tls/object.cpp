@@ -49,7 +49,7 @@ Object::Object(Role role) : role_(role), credentials_(std::make_unique<Credentia
 
 Object::~Object() = default;
 
-bool Object::add_certificate(Bytes converted) {
+bool Object::add_certificate(Bytes converted, std::size_t place) {
     ByteReader in(converted);
     const std::uint32_t chain_length = in.be32();
     const std::uint32_t key_length = in.be32();
@@ -57,13 +57,17 @@ bool Object::add_certificate(Bytes converted) {
     const Bytes key = in.bytes(key_length);
     if (connections_ != 0 || chain.empty() || key.empty()) return false;
 
-    Credentials::Own& own = credentials_->own.emplace_back();
-    if (parse_list(chain, own.chain) == 0 &&
-        mbedtls_pk_parse_key(&own.key, key.data(), key.size(), nullptr, 0) == 0) {
-        return true;
+    std::list<Credentials::Own> added(1);
+    Credentials::Own& one = added.front();
+    if (parse_list(chain, one.chain) != 0 ||
+        mbedtls_pk_parse_key(&one.key, key.data(), key.size(), nullptr, 0) != 0) {
+        return false;
     }
-    credentials_->own.pop_back();
-    return false;
+    auto& own = credentials_->own;
+    const auto earlier = std::next(own.begin(), std::min(place, own.size()));
+    own.splice(earlier, added);
+    if (earlier != own.end()) own.erase(earlier);
+    return true;
 }
 
 bool Object::take_ca_list(Bytes list) {

@@ -90,7 +90,8 @@ class Object {
     Role role() const { return role_; }
     unsigned connections() const { return connections_; }
 
-    bool add_certificate(Bytes converted);
+    // In the place of an earlier one, by its number, or behind all.
+    bool add_certificate(Bytes converted, std::size_t place = SIZE_MAX);
     bool take_ca_list(Bytes list);  // as for `read_certificates`; unreadable ones are skipped
     // The mark, a zero and the number of entries; then identities and keys, each behind its length.
     // Numbers have 16 bits and are big-endian. The table stays the caller's and must live on.

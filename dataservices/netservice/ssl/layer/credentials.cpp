@@ -27,12 +27,18 @@ void release_earlier(Object& object, std::uint8_t type) {
     }
 }
 
+// One that is loaded again, as it was renewed, takes its earlier place.
 int take_certificate(Object& object, Loaded file) {
     if (is_in_use(object)) return kUnavailable;
+    heap::Owner<OwnCertificate>* link = &object.certificates;
+    std::size_t place = 0;
+    for (; *link != nullptr && std::strcmp((*link)->file.path(), file.path()) != 0; ++place)
+        link = &(*link)->next;
     heap::Owner<OwnCertificate> element = heap::make<OwnCertificate>();
-    if (element == nullptr || !object.kit.add_certificate(file.bytes())) return kNoMemory;
+    if (element == nullptr || !object.kit.add_certificate(file.bytes(), place)) return kNoMemory;
     element->file = std::move(file);
-    append(object.certificates, std::move(element));
+    if (*link != nullptr) element->next = std::move((*link)->next);
+    *link = std::move(element);
     return kOk;
 }
 

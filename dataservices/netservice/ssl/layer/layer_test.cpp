@@ -163,6 +163,20 @@ TEST(SslHandshake, ANewAuthoritysCertificateByTheOldOneMayHaveExpired) {
     });
 }
 
+TEST(SslHandshake, ShowsARenewedCertificateOnceItIsLoadedAgain) {
+    run([] {
+        const Authority authority;
+        const Party other = make({.name = "other"}), renewed = make({.name = "srv.example"});
+        store_certificate("other", other.certificate, other.key);
+        const Object server(kServer, {{kCertificate, "srv"}, {kCertificate, "other"}});
+        store_certificate("srv", renewed.certificate, renewed.key);
+        ASSERT_EQ(SSL_cert_load(server, kCertificate, "srv"), 0);
+        store_ca("renewed", renewed.certificate);
+        const Object client(kClient, {{kCaList, "renewed"}});
+        EXPECT_EQ(Link(client, server).shake_hands(), kAccepted);
+    });
+}
+
 TEST(SslHandshake, ARefusedServerStaysRefused) {
     run([] {
         const Authority authority;

@@ -53,8 +53,9 @@ int dxi_Net_SSL_Cert_File_Exists(const char* name, std::uint8_t type);  // 0 whe
 // ---- Objects: a role, its credentials and one session to resume
 
 ssl_obj_hndl dxi_Net_SSL_Obj_New(std::uint32_t role);  // 0 on failure
-// Only while the object has no connections. It holds a PSK table, or certificates and a CA list.
-// Without a CA list a client trusts every server.
+// Only while the object has no connections. It holds a PSK table, or certificates and a CA list, as
+// they were when it loaded them: what was renewed under its name is loaded again. Without a CA list
+// a client trusts every server.
 int dxi_Net_SSL_Cert_Load(ssl_obj_hndl object, std::uint8_t type, const char* name);
 // From now on a DTLS peer must present a certificate of that device-identity file.
 int dxi_Net_SSL_Cert_Load_Get_Identifier(ssl_obj_hndl object, ssl_identifier* identifier,
