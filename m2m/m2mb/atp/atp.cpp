@@ -142,7 +142,7 @@ int m2mb_atp_init(M2MB_ATP_T** out, M2MB_ATP_CALLBACK callback, void* user_data)
     if (parser != nullptr) return m2mb::kDone;
     if (!atp::start_task() || callback == nullptr) return m2mb::kFailed;
     auto handle = m2mb::make<M2MB_ATP_T>();
-    if (handle == nullptr || !atp::make_unsolicited_queue()) return m2mb::kFailed;
+    if (handle == nullptr || !atp::make_unsolicited_queues()) return m2mb::kFailed;
     *handle = {0, callback, user_data};
     atp::prepare_questions();
     choose_ports();

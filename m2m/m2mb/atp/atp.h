@@ -123,8 +123,8 @@ int m2mb_atp_unsolicited_broadcast(M2MB_ATP_T* handle, const char* text, std::ui
 inline constexpr std::uint32_t M2MB_ATP_ALL_INSTANCES = UINT32_MAX;
 int m2mb_atp_unsolicited_limited(std::uint32_t instance, const char* text, std::uint32_t not_online,
                                  std::uint32_t most);
-// For all instances, a line that says all when it comes once: no port has it waiting twice, and
-// some places stay free for other lines. Not in customer modules.
+// For all instances, a line that says all when it comes once: no port has it waiting twice. These
+// are counted apart from all others, and a thousand may wait. Not in customer modules.
 void m2mb_atp_unsolicited_once(const char* text);
 
 // Sends "AT", the text and a carriage return to the modem; without a text, the instance's line. The

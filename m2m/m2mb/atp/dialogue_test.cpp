@@ -7,6 +7,7 @@
 #include "m2m/m2mb/atp/power.h"
 #include "m2m/m2mb/atp/testing.h"
 #include "m2m/m2mb/fs/fs.h"
+#include "m2m/m2mb/os/system.h"
 
 namespace {
 
@@ -433,17 +434,26 @@ TEST(Dialogue, ShowsUnsolicitedLinesBetweenCommands) {
         host.send("AT");
         testing_kernel::sleep_ms(20);
         for (int i = 0; i < 100; ++i) m2mb_atp_unsolicited_once("again");
-        for (int i = 0; i < 100; ++i) m2mb_atp_unsolicited_once(std::to_string(i).c_str());
-        host.send("\r");
-        const std::string all = host.talk("", 1000);
-        EXPECT_NE(all.find("again\r\n\r\n0\r\n\r\n1\r\n"), all.npos);
-        EXPECT_NE(all.find("\n78\r"), all.npos);
-        EXPECT_EQ(all.find("\n79\r"), all.npos) << "the last places are for others";
-        host.send("AT");
-        testing_kernel::sleep_ms(20);
+        for (int i = 0; i < 2000; ++i) m2mb_atp_unsolicited_once(std::to_string(i).c_str());
         int kept = 0;
         while (kept < 1000 && m2mb_atp_unsolicited_instance(parser, 0, "x", 0) == 1) ++kept;
-        EXPECT_EQ(kept, 100);
+        EXPECT_EQ(kept, 100) << "beside those that are told once";
+        host.send("\r");
+        const std::string all = host.talk("", 5000);
+        EXPECT_NE(all.find("again\r\n\r\n0\r\n\r\n1\r\n"), all.npos);
+        EXPECT_NE(all.find("\n998\r\n\r\nx\r"), all.npos);
+
+        // Memory that others have taken leaves an idle host its lines.
+        void* others = m2mb_os_malloc(os::heap_free() - os::kHeapReserve / 2 + 100);
+        m2mb_atp_unsolicited_once("short");
+        EXPECT_TRUE(talk("").ends_with("short\r\n\r\n"));
+        host.send("AT");
+        testing_kernel::sleep_ms(20);
+        for (int i = 0; i < 2000; ++i) m2mb_atp_unsolicited_once(std::to_string(i).c_str());
+        m2mb_os_free(others);
+        const std::string few = host.talk("\r", 1000);
+        EXPECT_NE(few.find("\n99\r"), few.npos);
+        EXPECT_EQ(few.find("\n100\r"), few.npos);
     });
 }
 

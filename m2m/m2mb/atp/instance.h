@@ -95,7 +95,6 @@ struct M2MB_ATP_INSTANCE_T : Progress {
     std::array<char, kLongestLine + 1> split;
     std::array<char*, kMostParameters> parameters;
 
-    std::uint32_t unsolicited;  // lines that wait
     std::uint32_t hang_ups;
 
     std::string_view current_line() const { return {line.data(), length}; }

@@ -1,5 +1,6 @@
 #include "m2m/m2mb/atp/unsolicited.h"
 
+#include <algorithm>
 #include <cstring>
 #include <string_view>
 
@@ -9,6 +10,7 @@
 #include "m2m/m2mb/atp/task.h"
 #include "m2m/m2mb/list/list.h"
 #include "m2m/m2mb/os/owned.h"
+#include "m2m/m2mb/os/system.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/vsd.h"
 
@@ -19,40 +21,35 @@ namespace {
 
 // Half a line may be left behind by a host that has gone: what waits for its end is bounded.
 constexpr std::uint32_t kMostLines = 100;
-constexpr std::uint32_t kMostOnce = 80;
+// Beside them: ten values in each of an object's 100 instances, which a server may change while one
+// command runs. A port's take 75 KB.
+constexpr std::uint32_t kMostOnce = 1000;
 
 struct Line {
-    std::uint32_t instance;
     std::uint32_t length;
+    bool once;
     std::string_view text() const { return {reinterpret_cast<const char*>(this + 1), length}; }
 };
 
-M2MB_LIST_T* queue;
+// What waits for an instance, in its order.
+struct Queue {
+    M2MB_LIST_T* lines;
+    std::uint32_t counts[2];  // the second: of those that are told once
+};
+std::array<Queue, kAtpInstances> queues;
 
 int compare(const void* a, const void* b) {
-    const auto &one = *static_cast<const Line*>(a), &other = *static_cast<const Line*>(b);
-    return one.instance != other.instance || one.text() != other.text();
+    return static_cast<const Line*>(a)->text() != static_cast<const Line*>(b)->text();
 }
 M2MB_LIST_OPS_T g_operations = {compare, nullptr};
 
-m2mb::Ptr<Line> make_line(std::uint32_t instance, const char* text) {
+m2mb::Ptr<Line> make_line(const char* text, bool once) {
     const std::size_t length = std::strlen(text);
     m2mb::Ptr<Line> line(static_cast<Line*>(m2mb_os_malloc(sizeof(Line) + length)));
     if (line == nullptr) return line;
-    *line = {instance, static_cast<std::uint32_t>(length)};
+    *line = {static_cast<std::uint32_t>(length), once};
     std::memcpy(line.get() + 1, text, length);
     return line;
-}
-
-// -1: no line waits for the instance.
-int find_first(const M2MB_ATP_INSTANCE_T& instance) {
-    if (instance.unsolicited == 0) return -1;
-    const int count = m2mb_GetCountList(queue);
-    for (int i = 0; i < count; ++i) {
-        const auto* line = static_cast<const Line*>(m2mb_GetItemFromList(queue, i));
-        if (line->instance == instance.number) return i;
-    }
-    return -1;
 }
 
 int add(std::uint32_t number, const char* text, std::uint32_t not_online, std::uint32_t most,
@@ -61,13 +58,14 @@ int add(std::uint32_t number, const char* text, std::uint32_t not_online, std::u
     if (instance == nullptr) return m2mb::kInvalid;
     if (text[0] == '\0') return m2mb::kFailed;
     if (instance->state == State::kOnline && not_online == 1) return m2mb::kDone;
-    auto line = make_line(number, text);
+    auto line = make_line(text, once);
     if (line == nullptr) return m2mb::kFailed;
-    if (once && m2mb_FindItemInList(queue, line.get()) >= 0) return m2mb::kDone;
-    if (instance->unsolicited >= most) return m2mb::kFailed;
-    ++instance->unsolicited;  // first: the parser's task may write the line as soon as it is there
-    if (m2mb_AddItemIntoList(queue, line.get()) < 0) {
-        --instance->unsolicited;
+    auto& [lines, counts] = queues[number];
+    if (once && m2mb_FindItemInList(lines, line.get()) >= 0) return m2mb::kDone;
+    if (counts[once] >= most) return m2mb::kFailed;
+    ++counts[once];  // first: the parser's task may write the line as soon as it is there
+    if (m2mb_AddItemIntoList(lines, line.get()) < 0) {
+        --counts[once];
         return m2mb::kFailed;
     }
     line.release();
@@ -77,21 +75,21 @@ int add(std::uint32_t number, const char* text, std::uint32_t not_online, std::u
 
 }  // namespace
 
-bool make_unsolicited_queue() {
-    queue = m2mb_CreateList(M2MB_LIST_OWNER, &g_operations);
-    return queue != nullptr;
+bool make_unsolicited_queues() {
+    for (Queue& queue : queues) queue.lines = m2mb_CreateList(M2MB_LIST_OWNER, &g_operations);
+    return std::ranges::count(queues, nullptr, &Queue::lines) == 0;
 }
 
 void flush_unsolicited(M2MB_ATP_INSTANCE_T& instance) {
     if (instance.state != State::kIdle || instance.restarts) return;
     const bool has_reader = VSD_TxFreeSpace(instance.user_port) >= 0;
-    for (int index; (index = find_first(instance)) >= 0;) {
-        const auto* waiting = static_cast<const Line*>(m2mb_GetItemFromList(queue, index));
+    auto& [lines, counts] = queues[instance.number];
+    while (const auto* waiting = static_cast<const Line*>(m2mb_GetItemFromList(lines, 0))) {
         // Without room it stays until something has left.
         if (has_reader && !has_room(instance, waiting->length))
             return wait_for_room(instance, false);
-        const m2mb::Ptr<Line> line(static_cast<Line*>(m2mb_PullItemFromList(queue, index)));
-        --instance.unsolicited;
+        const m2mb::Ptr<Line> line(static_cast<Line*>(m2mb_PullItemFromList(lines, 0)));
+        --counts[line->once];
         if (!has_reader) continue;
         _m2mb_atp_mu_tx_is_on(instance);
         send_unsolicited(instance, line->text());
@@ -126,7 +124,9 @@ int m2mb_atp_unsolicited_limited(std::uint32_t instance, const char* text, std::
 }
 
 void m2mb_atp_unsolicited_once(const char* text) {
+    // Customer modules may have taken all of the heap but the reserve, which others need, too.
+    const bool is_short = os::heap_free() < os::kHeapReserve / 2;
     for (std::uint32_t one = 0; one < kAtpInstances; ++one) {
-        atp::add(one, text, 0, atp::kMostOnce, true);
+        atp::add(one, text, 0, is_short ? atp::kMostLines : atp::kMostOnce, true);
     }
 }

@@ -5,7 +5,7 @@
 
 namespace atp {
 
-bool make_unsolicited_queue();
+bool make_unsolicited_queues();
 
 // Any task adds lines; only the parser's own writes them, so they keep their order.
 void flush_unsolicited(M2MB_ATP_INSTANCE_T& instance);
