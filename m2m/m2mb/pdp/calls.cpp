@@ -27,6 +27,7 @@ bool set_number(dss_handle call, dss_parameter parameter, std::int32_t value) {
 }
 
 bool set_text(dss_handle call, dss_parameter parameter, const char* text) {
+    if (text[0] == '\0') return true;
     const dss_value value{text, static_cast<std::int32_t>(std::strlen(text))};
     return dxi_DSS_Set_Data_Call_Param(call, parameter, &value) == kDssOk;
 }

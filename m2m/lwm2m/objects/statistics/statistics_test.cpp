@@ -2,6 +2,7 @@
 
 #include "m2m/lwm2m/objects/testing/testing.h"
 #include "platform/modem/services/messages.h"
+#include "platform/modem/services/profiles.h"
 #include "platform/modem/services/state.h"
 
 namespace {
@@ -25,6 +26,8 @@ void send_packets(int count) {
 
 TEST(StatisticsObject, CountsFromStartToStop) {
     run([] {
+        // The network chooses its APN.
+        ASSERT_TRUE(modem::set_profile(6, {.pdp_type = kWdsPdpIpv4v6, .apn = ""}));
         const Agent agent({OBJECT(ConnStats)});
         const auto counts = [&] {
             return agent.get("/7/0/0").substr(4) + agent.get("/7/0/1").substr(3) +
