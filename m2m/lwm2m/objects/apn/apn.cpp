@@ -26,6 +26,7 @@ enum : int {
 constexpr std::size_t kNameLimit = 32;
 constexpr std::uint8_t kNoContext = 0;
 constexpr int kLastOwnCidForApns = 5;
+constexpr int kBothFamilies = 3;
 
 constexpr Resource kResources[] = {
     {kName, "Profile name", kString, 1, 1, kReadWrite},
@@ -186,10 +187,20 @@ int write_enable(Call& call) {
     return result;
 }
 
+// The agent's own context is the way to its servers: with another authentication it may not come up
+// at the next start, and with another single family no server may be reached.
+bool may_cut_off(const Call& call, const Coded& setting, std::int64_t value) {
+    if (cid_of(call) != own_cid()) return false;
+    if (call.resource == kPdnType && value == kBothFamilies) return false;
+    std::uint8_t now = 0;
+    return setting.get(cid_of(call), &now) != 0 || value != setting.to_object(now);
+}
+
 int write_coded(Call& call, const Coded& setting) {
     const std::int64_t value = call.number().value_or(-1);
     const int code = std::in_range<int>(value) ? setting.to_service(static_cast<int>(value)) : -1;
-    return changed_if(code >= 0 && setting.set(cid_of(call), static_cast<std::uint8_t>(code)) == 0);
+    return changed_if(code >= 0 && !may_cut_off(call, setting, value) &&
+                      setting.set(cid_of(call), static_cast<std::uint8_t>(code)) == 0);
 }
 
 int write(Call& call) {

@@ -40,7 +40,11 @@ TEST(ApnObject, AnInstanceIsAContextsProfile) {
                                {0, std::string(33, 'n'), 500},
                                {1, std::string(64, 'a'), 500},
                                {3, raw(true), 500}});
-        agent.expect_refusals(11, 1, {{1, "not the agent's own", 500}});
+        agent.expect_refusals(
+            11, 1, {{1, "not the agent's own", 500}, {4, raw(0), 500}, {24, raw(2), 500}});
+        EXPECT_EQ("204", agent.write("/11/1/4", "3")) << "as it is";
+        ASSERT_EQ(0, brant_lwm2m_utils_set_pdp_type_by_cid(1, 0));
+        EXPECT_EQ("204", agent.write("/11/1/24", "3")) << "what it has, and more";
         agent.expect_reads_take_nothing("/11", 100);
     });
 }
