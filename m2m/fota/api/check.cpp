@@ -40,7 +40,7 @@ bool report_and_compare(std::uint32_t partition, const Digest& computed, const D
 
 M2MB_FOTA_RESULT check_header(const upd_pkg_header& header) {
     TRACE(LOG, "Checking package integrity");
-    if (!std::ranges::equal(header.tag, kPackageTag)) {
+    if (!header.has_tag()) {
         TRACE(ERROR, "No tag");
         return blame(kPackageArea, M2MB_FOTA_NO_TAG);
     }

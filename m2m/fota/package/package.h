@@ -2,6 +2,7 @@
 // from the package's first byte. docs/update.md has the layout.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 
@@ -43,6 +44,8 @@ struct upd_pkg_header {
     fota::Digest sha256;  // of `checked_length` bytes from `kCheckedFrom` on
     std::uint32_t checked_length;
     std::uint16_t image_count;
+
+    bool has_tag() const { return std::ranges::equal(tag, fota::kPackageTag); }
 
     static upd_pkg_header decode(std::span<const std::uint8_t, kSize> bytes);
     void encode(std::span<std::uint8_t, kSize> bytes) const;  // leaves the gaps as they are

@@ -145,6 +145,8 @@ void install_image(const Update& update, std::uint16_t index) {
 
     const auto header = read_package_header();
     if (!header) stop("Error, read data %d", M2MB_FOTA_READ_FAILED);
+    // An erased area would seem to have 65,535 images.
+    if (!header->has_tag()) stop("Error, read data %d", M2MB_FOTA_NO_TAG);
     TRACE(LOG, "Baseline: %.64s ---> Baseline: %.64s", header->source_baseline,
           header->target_baseline);
     TRACE(LOG, "ImageHeadersNumber %d", header->image_count);

@@ -95,6 +95,17 @@ TEST(FotaStart, EachStateLeadsToTheNext) {
     }
 }
 
+TEST(FotaStart, WithoutThePackageTheUpdateEndsAtOnce) {
+    const SmallFlash flash;
+    prepare(flash, two_images());
+    flash.settle([] { fill(fota::kPackageArea, std::string(kBlock, '\xFF')); });
+    EXPECT_EQ(kReset, flash.live([] {
+        flash::cut_power_at(100);  // while it would count through images
+        life();
+    }));
+    expect_state(flash, 0xFFFF);
+}
+
 TEST(FotaStart, ARequestedCheckThatFailsEndsTheUpdate) {
     const SmallFlash flash;
     prepare(flash, {.images = {fota::raw_image(kApps, "new").from("other")}}, 0xF800);

@@ -230,7 +230,7 @@ void recall_note(Download& download) {
     const FileContent noted = read_whole_file(download.note);
     const std::uint32_t area_writes = m2mb_fota_package_area_writes();
     const auto header = fota::read_package_header();
-    const bool has_package = header && std::ranges::equal(header->tag, fota::kPackageTag);
+    const bool has_package = header && header->has_tag();
     if (!has_package && brant_lwm2m_utils_file_size(download.note) == 0) {
         return download.set(kSucceeded);
     }
