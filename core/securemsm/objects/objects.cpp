@@ -16,7 +16,8 @@ struct drv_obj_entry {
 };
 using Table = std::array<drv_obj_entry, kDrvObjSlots>;
 
-constexpr dxi::Places kOfModules{.of_all = 48, .for_newcomers = 8};
+// The keymaster has 14 operations for all modules: one that forgets its own must leave some.
+constexpr dxi::Places kOfModules{.most = 12, .of_all = 48, .for_newcomers = 8};
 
 constinit StaticMutex g_mutex;
 Table* g_table;

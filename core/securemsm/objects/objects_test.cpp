@@ -18,11 +18,12 @@ TEST(DriverObjects, The65thIsRefusedAndModulesLeaveRoomForTheFirmware) {
         ASSERT_EQ(drv_obj_table_init(), 0);
         std::int32_t id;
         for (int i = 0; i < 64; ++i) {
-            // One module gets 40, others one each, then none.
-            if (i == 40 || i == 48) {
-                EXPECT_EQ(drv_obj_open(count, nullptr, i == 40 ? 1 : 99, &id), -93);
+            // A module gets twelve, the last eight of 48 only one that has none, then nobody.
+            if (const int refused = i == 12 ? 1 : i == 40 ? 4 : i == 48 ? 99 : 0) {
+                EXPECT_EQ(drv_obj_open(count, nullptr, refused, &id), -93);
             }
-            ASSERT_EQ(drv_obj_open(count, nullptr, i < 40 ? 1 : i < 48 ? i : 0, &id), 0);
+            const int owner = i < 40 ? 1 + i / 12 : i < 48 ? i : 0;
+            ASSERT_EQ(drv_obj_open(count, nullptr, owner, &id), 0);
             EXPECT_EQ(id, 100 + i);
         }
         EXPECT_EQ(drv_obj_open(count, nullptr, 0, &id), -93);

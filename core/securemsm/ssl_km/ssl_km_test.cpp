@@ -151,7 +151,7 @@ TEST(SslKm, AModuleHasKeysOfItsOwnAndItsOperationsEndWithIt) {
 
         EXPECT_EQ(seen.verified, 1u);
         EXPECT_EQ(seen.foreign_result, -30);
-        EXPECT_EQ(seen.open_operations, 14);
+        EXPECT_EQ(seen.open_operations, 11);
         trix::Ref operation;
         EXPECT_EQ(IKeyrix_begin(service.get(), km::kSign, {seen.blob, seen.blob_length},
                                 key_owner::kSha256, &operation),

@@ -139,8 +139,8 @@ TEST(SecureRequests, AGreedyModuleLeavesRoomAndAllItsObjectsGoWithIt) {
             while (invoke(m, m.service, probe::kCopy, 0x1000) == 0) continue;
             EXPECT_EQ(request(0x10484, &m.opener), 43);
         });
-        EXPECT_EQ(entries(), before + 40);
-        EXPECT_EQ(probe.invoke(probe::kCount), 40);
+        EXPECT_EQ(entries(), before + 12);
+        EXPECT_EQ(probe.invoke(probe::kCount), 12);
         EXPECT_TRUE(trix::Ref(client_env_get()));
 
         modules::stop(module);
