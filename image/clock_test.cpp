@@ -224,7 +224,6 @@ TEST(Clock, BeginsAnewEachMorning) {
         testing_host::write_file(flash / "rtc", "running 1\noffset " +
                                                     std::to_string(-kVirtualStart) +
                                                     "\nstood 0\nadjust 0\narmed 0\nalarm 0\n");
-        std::filesystem::remove(flash / "modem/time_bases");
         EXPECT_EQ(0, lives.start([&] {
             day.live([&] { day.work_until_the_evening(number, network_s, time_s); });
         })) << "day "

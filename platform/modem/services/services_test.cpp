@@ -1,6 +1,9 @@
 // Each service byte by byte, and what happens to all of them.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "platform/flash/testing.h"
 #include "platform/modem/idl/at.h"
 #include "platform/modem/idl/dms.h"
@@ -10,6 +13,7 @@
 #include "platform/modem/idl/uim.h"
 #include "platform/modem/idl/wms.h"
 #include "platform/modem/services/at_settings.h"
+#include "platform/modem/services/clock.h"
 #include "platform/modem/services/testing.h"
 
 namespace {
@@ -308,6 +312,34 @@ TEST(Restart, KeepsWhatWasSet) {
                       .messages_count);
     EXPECT_EQ(7,
               m2m.ask<m2m_nv_read_resp>(7, m2m_nv_read_req{{2, 1, 2843, 0, 0}, {}}).piece.data[0]);
+}
+
+TEST(Restart, KeepsTheTimeUntilTheChipsClockBeginsAnew) {
+    using namespace std::chrono;
+    const testing_flash::Folder flash;
+    const auto ahead_at = [&](seconds chip, milliseconds set = 0ms) {
+        const sys_seconds begin = sys_days(1980y / January / 6);
+        const sys_seconds virtual_start = sys_days(2024y / January / 1);
+        const auto offset = static_cast<std::uint32_t>((begin + chip - virtual_start).count());
+        std::ofstream(flash.path() + "/rtc")
+            << "running 1\noffset " << offset << "\nstood 0\nadjust 0\narmed 0\nalarm 0\n";
+        int ahead = 0;
+        EXPECT_EQ(0, flash.start([&] {
+            EXPECT_TRUE(set == 0ms || modem::set_module_time(begin + chip + set));
+            std::ofstream(flash.path() + "/ahead")
+                << duration_cast<seconds>(modem::module_time() - begin - chip).count();
+        }));
+        std::ifstream(flash.path() + "/ahead") >> ahead;
+        return seconds(ahead);
+    };
+    EXPECT_EQ(1h, ahead_at(30s, 1h));
+    EXPECT_EQ(1h, ahead_at(40s)) << "a restart in the clock's first minute";
+    EXPECT_EQ(0s, ahead_at(0s));
+    EXPECT_EQ(0s, ahead_at(24h));
+
+    EXPECT_EQ(1h, ahead_at(24h, 1h));
+    std::filesystem::resize_file(flash.path() + "/modem/time_bases", 13 * 8);  // an older one
+    EXPECT_EQ(0s, ahead_at(0s));
 }
 
 }  // namespace

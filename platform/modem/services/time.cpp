@@ -1,6 +1,7 @@
 // The time bases that both processors keep.
 #include "platform/modem/idl/time.h"
 
+#include <algorithm>
 #include <array>
 
 #include "platform/hw/rtc.h"
@@ -19,12 +20,27 @@ constexpr std::uint16_t kBaseChanged[] = {kTimeBaseChanged1, kTimeBaseChanged2, 
 
 constexpr char kFile[] = "time_bases";
 
+UtcTime chip_time() { return network_time() + std::chrono::seconds(hw::rtc_ahead()); }
+
+// Without a backup battery the chip's clock begins anew with the power, and offsets to the old one
+// are worth nothing. But its first minute may be the one in which they were set.
+bool has_begun_anew(UtcTime when_set) {
+    using namespace std::chrono;
+    return chip_time() < std::min<UtcTime>(when_set, sys_days(1980y / January / 6) + 1min);
+}
+
 class TimeBases : public NamedService {
   public:
     TimeBases() : NamedService("time", kTimeService) {
         if (const auto bytes = kept(kFile)) {
             ByteReader in{std::span(*bytes)};
             for (std::int64_t& offset : offsets_) offset = static_cast<std::int64_t>(in.le64());
+            const bool tells_when = in.left() != 0;  // an older file does not
+            const auto when_set = std::chrono::milliseconds(in.le64());
+            if (has_begun_anew(tells_when ? UtcTime(when_set) : UtcTime::max())) {
+                offsets_ = {};
+                keep(kFile, {});
+            }
         }
         on(kTimeSetBase, [this](const time_set_base_req& in) {
             if (in.base.base >= offsets_.size()) return kPcxErrorBadArgument;
@@ -59,11 +75,13 @@ class TimeBases : public NamedService {
     }
 
     bool set(std::uint32_t base, std::int64_t offset) {
+        if (offsets_[base] == offset) return true;
         auto wanted = offsets_;
         wanted[base] = offset;
-        std::array<std::uint8_t, sizeof offsets_> bytes;
+        std::array<std::uint8_t, sizeof offsets_ + 8> bytes;
         ByteWriter out(bytes);
         for (const std::int64_t each : wanted) out.le64(static_cast<std::uint64_t>(each));
+        out.le64(chip_time().time_since_epoch().count());
         if (!keep(kFile, bytes)) return false;
         offsets_ = wanted;
         return true;
@@ -79,8 +97,6 @@ TimeBases& bases() {
     static TimeBases& service = *new TimeBases;
     return service;
 }
-
-UtcTime chip_time() { return network_time() + std::chrono::seconds(hw::rtc_ahead()); }
 
 }  // namespace
 
