@@ -35,7 +35,6 @@ enum Option : std::uint8_t {
     kLeaseTime = 51,
     kMessageType = 53,
     kServerId = 54,
-    kParameterList = 55,
     kEnd = 255,
 };
 
@@ -279,7 +278,7 @@ void dhcps_handle_discover(const Request& request) {
 
 void dhcps_handle_request(const Request& request) {
     std::optional<std::uint32_t> leased;  // once the client has named an address
-    bool is_granted = false, has_parameter_list = false;
+    bool is_granted = false;
     const auto claim = [&](std::uint32_t address) {
         leased = dhcps_lease_for_mac(request.client);
         if (leased != address) return;
@@ -295,13 +294,12 @@ void dhcps_handle_request(const Request& request) {
     for_each_option(request, [&](std::uint8_t option, auto data) {
         if (option == kRequestedAddress && data.size() >= 4) claim(ByteReader(data).be32());
         if (option == kHostName && !data.empty()) name = data;
-        if (option == kParameterList) has_parameter_list = true;
     });
     const auto* text = reinterpret_cast<const char*>(name.data());
     if (!name.empty() && dns_proxy_blocked(text, name.size()) == 0) {
         dns_proxy_learn(text, name.size(), swapped(leased.value_or(0)));
     }
-    reply(request, is_granted && has_parameter_list ? kAck : kNak);
+    reply(request, is_granted ? kAck : kNak);
 }
 
 void dhcps_input(std::span<const std::uint8_t> message, int interface_index) {

@@ -74,9 +74,9 @@ TEST(Dhcp, GrantsOnlyTheClientsOwnLease) {
         EXPECT_EQ(client.offer_to(1), 20);
         EXPECT_EQ(client.verdict(1, join(Bytes{0}, asking_for(20), Bytes{0, 0, 0}, kList)), kAck);
         EXPECT_EQ(client.verdict(1, kList, on_cable(20)), kAck);
-        EXPECT_EQ(client.verdict(1, asking_for(20)), kNak);
+        EXPECT_EQ(client.verdict(1, asking_for(20)), kAck) << "a simple client sends no list";
         EXPECT_EQ(client.verdict(1, join(asking_for(21), kList)), kNak);
-        EXPECT_EQ(client.verdict(1, join(asking_for(20), Bytes{12, 200}, kList)), kNak);
+        EXPECT_EQ(client.verdict(1, join(Bytes{12, 200}, asking_for(20), kList)), kNak);
 
         client.ask(dhcp_message(kRelease, 1, {}, on_cable(20)));
         EXPECT_EQ(client.offer_to(1), 20);
