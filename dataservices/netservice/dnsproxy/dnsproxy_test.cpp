@@ -248,6 +248,23 @@ TEST(DnsProxy, WaitsForASilentServerOnlyOnceAlsoBesideOneThatRefuses) {
     });
 }
 
+TEST(DnsProxy, FindsWhatTheSecondServerKnowsAlsoWhereARefusalTakesLong) {
+    with_proxy([](Ends& ends) {
+        ends.first_refuses = true;
+        const auto answer = std::exchange(ends.network.on_packet, nullptr);
+        EXPECT_EQ(ends.ask(question("\4web1"), 2500), Bytes());
+        const Packets queries = ends.network.take();
+        ASSERT_EQ(queries.size(), 2u);
+        answer(queries[0]);
+        sleep_ms(2000);
+        answer(queries[1]);
+        sleep_ms(50);
+        const Packets answers = ends.host.take();
+        ASSERT_EQ(answers.size(), 1u);
+        EXPECT_EQ(part(answers[0], answers[0].size() - 4), bytes_of(kFound));
+    });
+}
+
 // A network may name its only server twice.
 TEST(DnsProxy, TellsAtOnceThatTheOnlyServerRefuses) {
     with_proxy([](Ends& ends) {
@@ -268,7 +285,7 @@ TEST(DnsProxy, TellsThatAServerRefusesAlsoWhenTheOtherIsSilent) {
             if (header4(query).destination == address_on(1, 3)) answer(query);
         };
         EXPECT_EQ(ends.ask(question("\3web"), 3500), Bytes()) << "a slow one may know the name";
-        sleep_ms(1000);
+        sleep_ms(1400);
         const Packets answers = ends.host.take();
         ASSERT_EQ(answers.size(), 1u);
         EXPECT_EQ(part(answers[0], 28 + 2, 2), be16(0x8182));

@@ -22,8 +22,9 @@ constexpr std::size_t kLongestLabel = 63;
 constexpr std::size_t kMessageSize = 512;
 constexpr std::uint32_t kPollTicks = net::ticks_of_ms(200);
 constexpr std::uint64_t kPatienceTicks = net::ticks_of_ms(6000);
-// For the other servers when one refuses. Many hosts ask again after five seconds.
-constexpr std::uint64_t kHopeTicks = net::ticks_of_ms(4000);
+// For the other servers when one refuses. The second is asked after two seconds, and on a slow
+// network it takes more than two for its answer; but many hosts ask again after five.
+constexpr std::uint64_t kHopeTicks = net::ticks_of_ms(4600);
 constexpr std::uint64_t kStandInTicks = net::ticks_of_ms(600'000);
 constexpr unsigned kMostAsked = 48;  // the DNS client has places for 64 questions on a row
 
