@@ -296,17 +296,32 @@ TEST(Ipv4, OnlyTheNextHopMayRedirect) {
     });
 }
 
+// The interface by which a packet leaves, and its next hop.
+std::pair<int, ip_addr> way(ip_addr source, ip_addr destination = kFar) {
+    const net::Packet packet(
+        net::make_packet(0, ip4_packet(source, destination, net::kUdp, pattern(8))));
+    ip_addr next_hop = 0;
+    const net_if* iface = ip_route_get_if_pkt(packet.get(), &next_hop);
+    return {iface->index(), next_hop};
+}
+
+TEST(Ipv4, APacketLeavesByTheCallWhoseAddressItHas) {
+    run([] {
+        Tap network, other(1);
+        Cable cable;
+        const ip_addr in_both = address_on(0, 77);  // a host of either network
+        for (int turn = 0; turn < 2; ++turn) {      // the second one finds a route
+            EXPECT_EQ(way(address_on(1, 15), in_both), std::pair(1, address_on(1, 2)));
+            EXPECT_EQ(way(kModule, in_both), std::pair(0, in_both));
+        }
+        EXPECT_EQ(way(kModule, kHost), std::pair(net::kEcmIndex, kHost));
+    });
+}
+
 TEST(Ipv4, ARedirectCountsOnlyForTheLinkThatItSpeaksFor) {
     run([] {
         Tap network, other(1);
         Cable cable;
-        const auto way = [](ip_addr source) {
-            const net::Packet packet(
-                net::make_packet(0, ip4_packet(source, kFar, net::kUdp, pattern(8))));
-            ip_addr next_hop = 0;
-            const net_if* iface = ip_route_get_if_pkt(packet.get(), &next_hop);
-            return std::pair(iface->index(), next_hop);
-        };
         const auto redirect_to = [](ip_addr better) {
             return icmp(5, 1, __builtin_bswap32(better),
                         ip4_packet(kModule, kFar, net::kUdp, pattern(8)));

@@ -19,16 +19,17 @@ bool is_on_subnet(ip_addr destination, const net_if& iface) {
            (destination & iface.mask) == iface.network;
 }
 
-// A router speaks for its own link: a socket that is bound to another one's address keeps its way.
-bool is_anothers_redirect(const ip_route& route, ip_addr source) {
-    if (route.origin != net::kRouteRedirect || source == 0) return false;
-    const net_if* own = net_if_find_by_address(source);
-    return own != nullptr && own != route.iface;
+// Each data call has a network of its own, where an address may be another host's than in the next
+// one: a packet from a call's address never takes another call's way. `own` is the interface that
+// has the source, or null.
+bool may_leave(const net_if* own, const net_if& iface) {
+    return own == nullptr || own == &iface || !own->has_no_link_layer() ||
+           !iface.has_no_link_layer();
 }
 
-bool is_usable(const ip_route& route, ip_addr source = 0) {
+bool is_usable(const ip_route& route, const net_if* own = nullptr) {
     if (route.next_hop == 0 || route.iface->mib.ifOperStatus == net::kDown) return false;
-    if (is_anothers_redirect(route, source)) return false;
+    if (!may_leave(own, *route.iface)) return false;
     // What a look-up has noted ends with the subnet: the next call on that link has another.
     return route.origin != net::kRouteOther || is_on_subnet(route.destination, *route.iface);
 }
@@ -39,12 +40,11 @@ ip_route* use(ip_route* route) {
     return last_used = route;
 }
 
-ip_route* find_route(ip_addr destination, ip_addr source) {
+ip_route* find_route(ip_addr destination, const net_if* own) {
     ip_route* best = nullptr;
     for (ip_route& route : table) {
-        if (((route.destination ^ destination) & route.mask) != 0 || !is_usable(route, source)) {
+        if (((route.destination ^ destination) & route.mask) != 0 || !is_usable(route, own))
             continue;
-        }
         if (best == nullptr || std::popcount(route.mask) > std::popcount(best->mask)) best = &route;
         if (route.mask == net::kBroadcast) break;
     }
@@ -53,14 +53,15 @@ ip_route* find_route(ip_addr destination, ip_addr source) {
 
 // Everything before the gateways. The longest mask wins: a module that reaches 192.168.0.0/16 by a
 // data call of its own must not take the packets for the host on the cable.
-net_if* by_route_or_subnet(ip_addr destination, ip_addr source, ip_addr* next_hop) {
+net_if* by_route_or_subnet(ip_addr destination, const net_if* own, ip_addr* next_hop) {
     const bool is_last = last_used != nullptr && last_used->mask == net::kBroadcast &&
-                         last_used->destination == destination && is_usable(*last_used, source);
-    const ip_route* route = is_last ? use(last_used) : find_route(destination, source);
+                         last_used->destination == destination && is_usable(*last_used, own);
+    const ip_route* route = is_last ? use(last_used) : find_route(destination, own);
     net_if* link = nullptr;
     int bits = route != nullptr ? std::popcount(route->mask) : 0;
     for (net_if* iface : net::interfaces()) {
-        if (!is_on_subnet(destination, *iface) || std::popcount(iface->mask) <= bits) continue;
+        if (!is_on_subnet(destination, *iface) || !may_leave(own, *iface)) continue;
+        if (std::popcount(iface->mask) <= bits) continue;
         link = iface;
         bits = std::popcount(iface->mask);
     }
@@ -82,9 +83,9 @@ net_if* first_with_gateway() {
 
 net_if* look_up(ip_addr destination, ip_addr source, ip_addr* next_hop) {
     if (destination == 0 || table.empty()) return nullptr;
-    if (net_if* iface = by_route_or_subnet(destination, source, next_hop)) return iface;
-    net_if* iface = net_if_find_by_address(source);
-    if (iface == nullptr) iface = first_with_gateway();
+    net_if* const own = net_if_find_by_address(source);
+    if (net_if* iface = by_route_or_subnet(destination, own, next_hop)) return iface;
+    net_if* const iface = own != nullptr ? own : first_with_gateway();
     *next_hop = iface != nullptr && iface->gateway != 0 ? iface->gateway : destination;
     return iface;
 }
@@ -122,7 +123,7 @@ ip_addr ip_route_src_addr(ip_addr destination) {
     return iface != nullptr ? iface->address : 0;
 }
 
-ip_route* ip_route_find(ip_addr destination) { return find_route(destination, 0); }
+ip_route* ip_route_find(ip_addr destination) { return find_route(destination, nullptr); }
 
 ip_route* ip_route_add(ip_addr destination, ip_addr mask, ip_addr next_hop, int index,
                        std::uint32_t origin) {
