@@ -69,7 +69,8 @@ int HW_ASC_SetRxEventChar(std::uint32_t port, std::uint32_t mode, std::uint8_t c
 int HW_ASC_SetFlowControl(std::uint32_t port, std::uint8_t xon, std::uint8_t xoff,
                           std::uint32_t mode, std::uint32_t option);
 int HW_ASC_GetConfig(std::uint32_t port, hw_asc_config* config);
-int HW_ASC_SetMode(std::uint32_t port, std::uint32_t online);  // 0: command mode
+// 0: command mode. Else the host sees a carrier, until the port loses its callback.
+int HW_ASC_SetMode(std::uint32_t port, std::uint32_t online);
 int HW_ASC_SetPrompt(std::uint32_t port, std::uint32_t open);
 // DSR, CTS, CD and RI as the host sees them: 0 off, 1 on, else unchanged.
 int HW_ASC_SetLineState(std::uint32_t port, std::uint32_t dsr, std::uint32_t cts, std::uint32_t cd,

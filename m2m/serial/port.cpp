@@ -66,6 +66,7 @@ bool Port::open_device() {
         return false;
     }
     dtr_ = dtr_is_on(number());
+    drive_line(number(), Line::kDsr, true);
     watch_dtr(number(), [](std::uint32_t port) {
         ports[port - 1].dtr_may_differ_ = true;
         ports[port - 1].look_again();
@@ -132,6 +133,7 @@ void Port::resume() {
 }
 
 void Port::set_callback(hw_asc_callback callback) {
+    if (callback == nullptr) set_online(false);
     callback_ = callback;
     told_ = false;
     look_again();
@@ -141,6 +143,12 @@ void Port::set_event_character(bool on, std::uint8_t character) {
     looks_for_character_ = on;
     character_ = character;
     character_seen_ = false;
+}
+
+// By this line the host's program sees whether a call stands.
+void Port::set_online(bool on) {
+    online_ = on;
+    drive_line(number(), Line::kCd, on);
 }
 
 bool Port::set_flow(std::uint32_t flow) {

@@ -36,7 +36,7 @@ class Port {
 
     bool set_flow(std::uint32_t flow);
     hw_asc_config config() const;
-    void set_online(bool on) { online_ = on; }
+    void set_online(bool on);
     void set_prompt(bool on) { prompt_ = on; }
 
     bool ioctl(std::uint32_t request, std::uint32_t argument);

@@ -300,6 +300,13 @@ TEST(Serial, KeepsOutputWithoutPowerAndDropsItWhileLent) {
 
 TEST(Serial, Lines) {
     with_host([](testing_uart::Host& host) {
+        EXPECT_EQ(hw::uart_driven_lines(0), UART_DSR);
+        EXPECT_EQ(HW_ASC_SetMode(1, 1), 0);
+        EXPECT_EQ(hw::uart_driven_lines(0), UART_DSR | UART_CD);
+        EXPECT_EQ(HW_ASC_SetRxCallback(1, nullptr), 0);
+        EXPECT_EQ(hw::uart_driven_lines(0), UART_DSR) << "the call has lost its user";
+        EXPECT_EQ(HW_ASC_SetRxCallback(1, note_event), 0);
+
         EXPECT_EQ(HW_ASC_SetLineState(1, 1, 1, 9, 0), 0);
         EXPECT_EQ(hw::uart_driven_lines(0), UART_DSR | UART_RTS);
         EXPECT_EQ(HW_ASC_SetLineState(1, 9, 0, 1, 1), 0);

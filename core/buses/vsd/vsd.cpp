@@ -33,7 +33,7 @@ class Device : public sio::Wire {
     std::size_t peek(std::span<std::uint8_t> to) override { return to_modem.peek(to); }
     void drop(std::size_t count) override { to_modem.drop(static_cast<std::uint32_t>(count)); }
 
-    // The parser sets the lines of its real port by itself.
+    // The port of the parser shows a call by its data mode. The modem's ring line ends here.
     std::uint8_t lines() const override { return (dtr ? sio::kDtr : 0) | sio::kRts; }
     void drive(sio::Line, bool) override {}
 

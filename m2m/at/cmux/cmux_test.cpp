@@ -379,6 +379,7 @@ TEST(Cmux, TellsAChannelsUserWhatHappens) {
         CMUX_SetFOC(4, true, '!');
         deliver(uih(4, much.substr(0, 100)) + uih(4, "!" + much.substr(0, 99)));
         EXPECT_EQ("3:0 0:100 5:0 ", std::exchange(events, ""));
+        EXPECT_EQ(hex("e3 05 13 8d"), heard(0)) << "its carrier";
         EXPECT_EQ(127, CMux_RxQue(4));
         VSD_RxFlush(VSD_UPORT_TRACE);
         EXPECT_EQ(0, CMux_RxQue(4));

@@ -26,9 +26,17 @@ void pass_on(std::uint32_t event, std::uint32_t value) {
     callbacks[kDlci](event, event == CMUX_RTC ? value != 0 : value);
 }
 
+// DV is the carrier line of a channel.
+int set_online(std::uint32_t lower_port, bool on) {
+    constexpr std::uint32_t kUnchanged = 2;
+    CMUX_SetLines(dlci_of(lower_port), kUnchanged, kUnchanged, on, kUnchanged);
+    return CMUX_OnLineMode(dlci_of(lower_port), on);
+}
+
 int set_callback(std::uint32_t lower_port, CMUX_INDICATION callback) {
     constexpr CMUX_INDICATION kPassOn[] = {nullptr, pass_on<1>, pass_on<2>, pass_on<3>, pass_on<4>};
     const std::uint32_t dlci = dlci_of(lower_port);
+    if (callback == nullptr) set_online(lower_port, false);
     callbacks[dlci] = callback;
     return CMux_SetIndicationFunction(dlci, callback != nullptr ? kPassOn[dlci] : nullptr);
 }
@@ -40,7 +48,7 @@ constexpr VSD_CARRIER_T kCarrier = {
     .room = [](std::uint32_t port) { return CMux_TxQue(dlci_of(port)); },
     .receive = [](std::uint32_t port, void* buffer,
                   std::uint32_t length) { return CMux_Rx(dlci_of(port), buffer, length); },
-    .set_online = [](std::uint32_t port, bool on) { return CMUX_OnLineMode(dlci_of(port), on); },
+    .set_online = set_online,
     .set_running = nullptr,
     .configure =
         [](std::uint32_t port, const VSD_CONFIG_T& config) {
