@@ -174,10 +174,10 @@ int brant_lwm2m_endpoint_name(char* out, std::size_t size) {
     if (out == nullptr || config == nullptr) return kFailed;
     const Customization customization = config->customization;
     if (customization == kForTmo) return print(out, size, "%s", "Brant_Client");
-    if (customization >= kForTestfest || (config->ep_id && config->ep_name[0] != '\0')) {
+    if (config->ep_name[0] != '\0' && (config->ep_id || customization >= kForTestfest)) {
         return print(out, size, "%s", config->ep_name);
     }
-    if (customization == kForBrant) {
+    if (customization >= kForBrant) {
         const char* id = _m2mb_info_getDerivedId();
         return id != nullptr ? print(out, size, "%s", id) : kFailed;
     }

@@ -4,6 +4,7 @@
 #include "core/debugtools/sys_m/sys_m.h"
 #include "m2m/lwm2m/push/push.h"
 #include "m2m/lwm2m/start/testing/testing.h"
+#include "m2m/m2mb/info/identity.h"
 #include "m2m/m2mb/os/system.h"
 
 namespace {
@@ -93,7 +94,9 @@ TEST(AgentTask, StartsWhenModulesHaveTakenAllThatTheyGet) {
 
 struct Identity {
     const char* name;
-    const char *settings, *script, *endpoint, *identity;
+    const char *settings, *script;
+    const char* endpoint;  // null: derived
+    const char* identity;
     std::string key;  // how it begins
 };
 void PrintTo(const Identity& one, std::ostream* out) { *out << one.name; }
@@ -112,7 +115,8 @@ TEST_P(AgentIdentity, FollowsTheOperator) {
         const brant_lwm2m_client_record* record = brant_lwm2m_agent_get_client(kAgentBrn);
         ASSERT_NE(nullptr, record);
         const ServerInformation& server = record->bootstrap_info;
-        EXPECT_STREQ(one.endpoint, record->client_info->core->endpoint_name);
+        const char* endpoint = one.endpoint != nullptr ? one.endpoint : _m2mb_info_getDerivedId();
+        EXPECT_STREQ(endpoint, record->client_info->core->endpoint_name);
         EXPECT_STREQ("coaps://10.0.2.2:5684", server.uri);
         if (one.identity != nullptr) {
             EXPECT_STREQ(one.identity, server.identity);
@@ -131,8 +135,11 @@ INSTANTIATE_TEST_SUITE_P(
         Identity{"AttOther", "OPERATOR=ATT\nEP_NAME=unused\n", "", "490154203237518",
                  "490154203237518", "\x31\x01\x50\x12"},
         Identity{"Tmo", "OPERATOR=TMO\n", "", "Brant_Client", "Brant_Client", "\xC0\xDE"},
+        Identity{"TmoNamed", "OPERATOR=TMO\nEP_NAME=e\nEP_ID=1\nEP_ID_NAME=1\nIDENTITY=i\n", "",
+                 "Brant_Client", "i", "\xC0\xDE"},
         Identity{"Custom", "OPERATOR=CUSTOM\nEP_NAME=e\nIDENTITY=i\nSECRET=6B6579\n", "", "e", "i",
                  "key"},
+        Identity{"CustomNameless", "OPERATOR=CUSTOM\n", "", nullptr, nullptr, "\xC0\xDE"},
         Identity{"NoConstant", "OPERATOR=BRANT\nEP_NAME=e\nEP_ID=1\n", "", "e", nullptr, ""}),
     testing::PrintToStringParamName());
 
