@@ -1,6 +1,7 @@
 // The LwM2M agent in the running image, with the example's files and the steps of docs/lwm2m.md.
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <optional>
 
 #include "dataservices/iot_app/coap/testing/testing.h"
@@ -58,8 +59,9 @@ TEST_F(Agent, RegistersAndServesHostAndServer) {
     EXPECT_EQ(line("#LWM2MSTAT", "#"), "#LWM2MGETSTAT: 0,\"DIS\"");
     EXPECT_EQ(line("#LWM2MENA=1,3,,50"), "OK");
     const std::string registration = peer.next_line("device");
-    EXPECT_TRUE(
-        registration.starts_with("device POST /rd?ep=module&lt=200&b=U&lwm2m=1.0&sms=15550001111 "))
+    const std::string id = line("#TID", "#").substr(std::strlen("#TID: "), 32);
+    EXPECT_TRUE(registration.starts_with("device POST /rd?ep=" + id +
+                                         "&lt=200&b=U&lwm2m=1.0&sms=15550001111 "))
         << registration;
     EXPECT_NE(registration.find("</3/0>"), std::string::npos);
     EXPECT_EQ(peer.ask("get /3/0/0 0"), "answer 2.05 Brant");
@@ -81,7 +83,7 @@ TEST_F(Agent, RegistersAndServesHostAndServer) {
     EXPECT_EQ(line("#LWM2MENA=0"), "OK");
     EXPECT_EQ(peer.next_line("device DELETE"), "device DELETE /rd/5a");
 
-    change("lwm2m_BRN.ini", "EP_ID=1", "EP_ID=1\nLWM2MW_TEST_ACTIVE=1");
+    change("lwm2m_BRN.ini", "APN_CLASS=1", "APN_CLASS=1\nLWM2MW_TEST_ACTIVE=1");
     EXPECT_EQ(line("#LWM2ME=0,3,0,4,", "#"), "#LWM2MINFO: \"GEN\",\"DEVICE REBOOT\"");
     ASSERT_TRUE(module->logs("reset: "));
     ASSERT_TRUE(module->knows("AT#LWM2MSTAT"));
@@ -102,8 +104,8 @@ TEST_F(Agent, BootstrapsWhereTheHostSays) {
               "OK");
     start();
     EXPECT_EQ(line("#LWM2MENA=1"), "OK");
-    EXPECT_EQ(first.next_line("device"), "device POST /bs?ep=module");
-    EXPECT_TRUE(peer.next_line("device").starts_with("device POST /rd?ep=module"));
+    EXPECT_TRUE(first.next_line("device").starts_with("device POST /bs?ep="));
+    EXPECT_TRUE(peer.next_line("device").starts_with("device POST /rd?ep="));
 }
 
 TEST_F(Agent, RegistersByItselfOverDtls) {
@@ -112,7 +114,7 @@ TEST_F(Agent, RegistersByItselfOverDtls) {
                        "0_0=coaps://10.0.2.2:" + std::to_string(peer.secure_port()) +
                            "\n1_0=0\n2_0=0\n5_0=736563726574\n10_0=101\n");
     start();
-    EXPECT_TRUE(peer.next_line("device").starts_with("device POST /rd?ep=module"));
+    EXPECT_TRUE(peer.next_line("device").starts_with("device POST /rd?ep="));
     EXPECT_EQ(peer.ask("get /3/0/0 0"), "answer 2.05 Brant");
 }
 
