@@ -229,6 +229,7 @@ struct Connection {
     unsigned unanswered_pings = 0;
     std::uint64_t written = 0;     // bytes
     std::uint64_t last_write = 0;  // or the beginning of a wait for the broker
+    std::uint64_t last_read = 0;   // or the last ping
 };
 
 class Hold {

@@ -384,6 +384,50 @@ TEST(Mqtt, GivesUpAfterTwoUnansweredPings) {
     });
 }
 
+TEST(Mqtt, GivesUpABrokerThatSaysNothingToAllThatIsPublished) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        mqtt_config config = config_of("id");
+        config.keep_alive_s = 10;
+        client.connect_quietly(config);
+        const std::string large = testing_inet::pattern(100'000);
+        EXPECT_EQ(dxi_Net_MQTT_Publish(client, "t", large.data(), large.size(), 0, 0), 0);
+        for (int i = 0; i < 40; ++i) {
+            client.broker->receive(sock::kDoNotWait, 1200);
+            sleep_ms(1000);
+        }
+        EXPECT_EQ(heard(), "") << "it has not read all of it yet";
+        EXPECT_NE(client.broker->receive(), "");
+        for (int i = 0; i < 10; ++i) {
+            client.sent();
+            dxi_Net_MQTT_Publish(client, "t", "", 0, 0, 0);
+            sleep_ms(4000);
+        }
+        EXPECT_EQ(heard(), "reason 3;");
+    });
+}
+
+TEST(Mqtt, PingsABrokerThatSaysNothingRightBehindAPublish) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        mqtt_config config = config_of("id");
+        config.keep_alive_s = 60;
+        client.connect_quietly(config);
+        int pings = 0;
+        for (int i = 0; i < 12; ++i) {
+            EXPECT_EQ(client.sent(), "") << i;
+            EXPECT_EQ(dxi_Net_MQTT_Publish(client, "t", "", 0, 0, 0), 0);
+            sleep_ms(2000);
+            if (client.sent().ends_with("\xC0\0"s)) {
+                client.broker->send("\xD0\0"s);
+                ++pings;
+            }
+            sleep_ms(48'000);
+        }
+        EXPECT_EQ(pings, 5);
+    });
+}
+
 TEST(Mqtt, WaitsForTheAnswerToAPingBehindALongMessage) {
     run([](const Socket& listener) {
         Client client(listener);

@@ -25,6 +25,7 @@ Arrival mqtt_rd_sock(Connection& conn, std::span<std::uint8_t> room) {
     const auto got = conn.stream.read(room.data(), room.size());
     Reception& rx = conn.reception;
     rx.received += got.count;
+    if (got.count != 0) conn.last_read = net::long_ticks();
     if (got.count != 0 && rx.received < rx.size) conn.excuse_pingresp();
     if (got.status == Status::kMoved) return Arrival::kWhole;
     if (got.status == Status::kWouldBlock) return Arrival::kNotYet;

@@ -20,6 +20,7 @@ constexpr std::uint32_t kKeptForOthers = 32 * 1024, kAnswersToAPacket = 1024;
 constexpr std::uint64_t kRetransmitTicks = net::ticks_of_ms(5000);
 constexpr unsigned kMostRetransmissions = 3;
 constexpr unsigned kMostUnansweredPings = 2;
+constexpr std::uint64_t kAwakeTicks = net::ticks_of_ms(5000);  // of the radio, behind a message
 // Beyond 20 unfinished ones, a common broker acknowledges messages of QoS 2 and drops them.
 constexpr unsigned kMostOfQos2 = 10;
 
@@ -99,7 +100,13 @@ void renew_if_due(Transmission& record, std::uint64_t now) {
 
 void mqtt_ping_server(Connection& conn) {
     const std::uint64_t period = std::uint64_t{conn.config.keep_alive_s} * net::kTicksPerSecond;
-    if (period == 0 || net::long_ticks() - conn.last_write < period) return;
+    if (period == 0) return;
+    const std::uint64_t now = net::long_ticks();
+    const std::uint64_t quiet = now - conn.last_write;
+    // What is still on its way out over a slow link cannot have been answered.
+    const bool is_ignored = now - conn.last_read >= period && conn.stream.waiting() == 0;
+    // Then it is asked right behind a message, since a ping of its own would wake the radio again.
+    if (quiet < period && !(is_ignored && quiet < kAwakeTicks)) return;
     if (conn.has_unread) conn.excuse_pingresp();
     if (conn.unanswered_pings == kMostUnansweredPings) {
         MQTT_LOG(kMsgError,
@@ -108,7 +115,8 @@ void mqtt_ping_server(Connection& conn) {
         return set_dying(conn);
     }
     const bool is_first = conn.unanswered_pings++ == 0;
-    conn.last_write = net::long_ticks();  // also when the socket takes nothing: the period is used
+    // Also when the socket takes nothing: the period is used.
+    conn.last_write = conn.last_read = now;
     counted(send(conn, mqttpacket::kPingreq,
                  is_first ? Transmission::kAwaitsPingresp : Transmission::kSendAndFree));
 }
