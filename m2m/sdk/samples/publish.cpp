@@ -5,6 +5,7 @@
 //     OK
 #include "dataservices/netservice/mqtt/dxi_mqtt.h"
 #include "m2m/m2mb/fs/fs.h"
+#include "m2m/m2mb/info/info.h"
 #include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/pdp/pdp.h"
 #include "m2m/m2mb/socket/socket.h"
@@ -20,7 +21,6 @@ namespace {
 using sample::parser;
 
 constexpr std::uint8_t kCid = 1;
-constexpr char kClientId[] = "sample";
 constexpr char kAuthorities[] = "publish";  // their name in the store
 constexpr std::uint32_t kWaitSeconds = 30, kTicksPerSecond = 100;
 
@@ -31,6 +31,7 @@ struct Job {
     std::uint32_t qos;
 };
 
+M2MB_INFO_T* info;
 M2MB_PDP_T* pdp;
 M2MB_OS_Q_T* commands;  // the AT instances that have one waiting
 M2MB_OS_SEM_T* context_events;
@@ -91,8 +92,11 @@ bool resolve(const Job& job, mqtt_address& broker) {
 }
 
 bool connect(mqtt_client* client, const Job& job, mqtt_config& config) {
-    std::memcpy(config.client_id, kClientId, sizeof kClientId);
-    config.client_id_length = std::strlen(kClientId);
+    // Each device needs its own client id: the broker ends the connection of a namesake.
+    const char* imei = nullptr;
+    if (m2mb_info_get(info, M2MB_INFO_IMEI, &imei) != m2mb::kDone) return false;
+    config.client_id_length = std::strlen(imei);
+    std::memcpy(config.client_id, imei, config.client_id_length);
     config.clean_session = 1;
     config.keep_alive_s = 2 * kWaitSeconds;
     config.connect_timeout_s = kWaitSeconds;
@@ -200,6 +204,7 @@ void module_main() {
     broker_events = m2mb::make_semaphore("broker");
     const bool is_ready =
         commands != nullptr && context_events != nullptr && broker_events != nullptr &&
+        m2mb_info_init(&info) == m2mb::kDone &&
         m2mb_pdp_init(&pdp, on_context, nullptr) == m2mb::kDone &&
         m2mb::make_task("publish", kPriority, kStackSize, work, nullptr) != nullptr &&
         m2mb_atp_init(&parser, nullptr, nullptr) == m2mb::kDone &&
