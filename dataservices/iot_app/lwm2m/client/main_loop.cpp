@@ -20,7 +20,8 @@ using namespace lwm2m_client;
 namespace {
 
 // All but those that only other waits take.
-constexpr std::uint32_t kMainBits = 0x7E7DFFF6;
+constexpr std::uint32_t kMainBits = ~(LWM2M_DATACALL_MAX_RETRY_IND | NAS_OUT_OF_ROAMING_IND |
+                                      LWM2M_SERVICE_UP_IND | LWM2M_START_IND);
 // What is left undone in a pass that hears of roaming, and is not lost by that.
 constexpr std::uint32_t kHomeBits =
     kMainBits & ~(NAS_IN_ROAMING_IND | LWM2M_DISABLE_IND | LWM2M_SMS_IND);
