@@ -167,6 +167,27 @@ TEST(Registration, AListThatWasAcceptedIsNotToldAgainAfterAnOutage) {
     });
 }
 
+TEST(Registration, TheLogSaysWhenTheServerIsAskedAgain) {
+    run([] {
+        Scripted server;
+        start({.config = "ENABLE_PSM=0;"});
+        Request request = server.receive();
+        for (const auto& [code, line] :
+             {std::pair{coap::kInternalError, "SSID[101] is asked again in "s},
+              {coap::kForbidden, "Next registration cycle will start after "s}}) {
+            ASSERT_TRUE(request);
+            log().clear();
+            server.answer(code);
+            const double refused_s = now_s();
+            request = server.receive(7200);
+            const std::size_t found = log().find(line);
+            ASSERT_NE(found, std::string::npos) << line;
+            const int pause_s = std::atoi(log().c_str() + found + line.size());
+            EXPECT_NEAR(request.at_s - refused_s, pause_s, 3) << line;
+        }
+    });
+}
+
 TEST(Registration, ASilentServerDoesNotHoldUpTheOthers) {
     run([] {
         Manager server;

@@ -26,6 +26,7 @@ void fail(lwm2m_context* context, lwm2m_server* server) {
         if (is_vain) server->next_cycle_time = UINT32_MAX;
     }
     if (server->status == STATE_BS_FAILED) schedule_next_bootstrap(*server);
+    log_wait(*server);
 }
 
 void retry(lwm2m_context* context, lwm2m_server* server) {

@@ -150,8 +150,7 @@ bool is_unheard(const Reply& reply) {
 
 void fail(lwm2m_server* server) {
     fail_server(server, STATE_REG_FAILED);
-    LWM2M_LOG(HIGH, "Next registration cycle will start after %d sec",
-              cfg_info.wait_time_to_trigger_next_reg_cycle);
+    LWM2M_LOG(HIGH, "Next registration cycle will start after %d sec", seconds_until_due(*server));
 }
 
 // Version 1.0 knows no APN links.

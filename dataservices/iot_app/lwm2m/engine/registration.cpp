@@ -437,5 +437,6 @@ lwm2m_server* lwm2m_client::connect_registered(lwm2m_context* context, lwm2m_ser
 
 void lwm2m_client::retry_registration(lwm2m_server* server) {
     if (!schedule_retry(server, STATE_REG_RETRYING)) fail_server(server, STATE_REG_FAILED);
+    log_wait(*server);
     persist_status(server);
 }

@@ -7,6 +7,8 @@
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 
+IOTAPP_LOG_SOURCE("registration");
+
 namespace lwm2m_client {
 namespace {
 
@@ -77,6 +79,15 @@ std::uint32_t due_time(const lwm2m_server& server) {
     }
 }
 
+std::uint32_t seconds_until_due(const lwm2m_server& server) {
+    const std::uint32_t now = lwm2m_gettime();
+    return std::max(due_time(server), now) - now;
+}
+
+void log_wait(const lwm2m_server& server) {
+    LWM2M_LOG(HIGH, "SSID[%d] is asked again in %u s", server.id, seconds_until_due(server));
+}
+
 std::uint32_t longest_pause() {
     const std::uint32_t cycle_s = cfg_info.wait_time_to_trigger_next_reg_cycle;
     return may_sleep(*context()) ? cycle_s : std::min(cycle_s, kHour);
@@ -136,6 +147,7 @@ void repeat_update_later(lwm2m_server* server) {
     server->changes |= kUpdateNeeded | std::exchange(server->changes_on_the_way, 0);
     server->update_pause_s = std::min(next_pause(server->update_pause_s), kHour);
     server->update_due = later(lwm2m_gettime(), server->update_pause_s);
+    log_wait(*server);
     persist_status(server);
 }
 

@@ -38,6 +38,8 @@ namespace lwm2m_client {
 // When the server's next request is due, as long as nothing else happens. For every status in which
 // only time has to pass: the steps wait for it, and power saving may sleep until then.
 std::uint32_t due_time(const lwm2m_server& server);
+std::uint32_t seconds_until_due(const lwm2m_server& server);
+void log_wait(const lwm2m_server& server);
 
 // Without a schedule. Only a module that sleeps between has reason to wait for a cycle, which may
 // be a day.
