@@ -278,6 +278,9 @@ Answer start_next_command(M2MB_ATP_INSTANCE_T& instance) {
     if (const Fault fault = take_name(instance, name); fault != kNone) {
         return report(instance, fault);
     }
+    // The last one of a deaf port hangs. Parameters may be a PIN.
+    TRACE(LOG, "AT instance %u starts %.*s", unsigned(instance.number), int(name.length),
+          name.upper_case);
     M2MB_ATP_CMD_T* command = find_command(name.text());
     if (command == nullptr) return report(instance, forward_text(instance, begin, name));
 
