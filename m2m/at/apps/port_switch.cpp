@@ -62,7 +62,7 @@ bool deactivate_VSD_switch(std::uint32_t instance, void (*received)(), m2mapps_p
     const m2mb::Lock lock(g.mutex);
     const std::uint32_t user_port = m2mb_atp_get_user_port(instance);
     const std::uint32_t port = VSD_GetLowerPort(user_port);
-    if (port < HW_ASC0 || port > HW_ASC_USB1) return false;
+    if (!VSD_IsSerial(port)) return false;
     VSD_CONFIG_T config;
     if (VSD_GetConfig(user_port, &config) < 0 || !wait_until_sent(port)) return false;
     if (VSD_GetLowerPort(user_port) != port) return false;  // a channel has taken the instance

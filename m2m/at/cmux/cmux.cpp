@@ -164,7 +164,7 @@ using cmux::engine;
 int CmuxInit(std::uint32_t, std::uint32_t flow, std::uint32_t user_port) {
     if (!cmux::prepare() || Cmux_Active() != 0) return 0;
     const std::uint32_t port = VSD_GetLowerPort(user_port);
-    if (port < HW_ASC0 || port > HW_ASC_USB1) return 0;
+    if (!VSD_IsSerial(port)) return 0;
     for (cmux::Link& link : engine.channels) link = {};
     cmux::session = {};
     cmux::receiver.InitCMUXRx();

@@ -73,7 +73,7 @@ void leave_port(std::uint32_t user_port) {
     const std::uint32_t port = VSD_GetLowerPort(user_port);
     if (is_instance(user_port) && !homes[instance_of(user_port)]) {
         std::uint32_t home = port;
-        if (port < HW_ASC0 || port > HW_ASC_USB1) {
+        if (!VSD_IsSerial(port)) {
             m2mb_atp_get_port_map(nullptr, instance_of(user_port), nullptr, &home);
         }
         homes[instance_of(user_port)] = home;

@@ -14,6 +14,7 @@
 #include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/trace/trace.h"
 #include "m2m/m2mb/vsd/vsd.h"
+#include "m2m/serial/lines.h"
 #include "platform/modem/idl/m2m.h"
 
 TRACE_SOURCE("m2mb_extatp", TC_ATI);
@@ -106,11 +107,10 @@ void open_channel(std::uint32_t device) {
 
 // The modem sets the rate of a UART through the device.
 void link_port(const M2MB_ATP_INSTANCE_T& instance) {
-    constexpr sio_port_id kPorts[] = {kSioUart1, kSioUart2, kSioUsbModem1, kSioUsbModem2};
     std::uint32_t lower_port;
     m2mb_atp_get_port_map(nullptr, instance.number, nullptr, &lower_port);
-    if (lower_port < HW_ASC0 || lower_port > HW_ASC_USB1) return;
-    m2m_vsd_link_phy_dev(instance.number, kPorts[lower_port - HW_ASC0],
+    if (!VSD_IsSerial(lower_port)) return;
+    m2m_vsd_link_phy_dev(instance.number, serial::sio_port_of(lower_port),
                          reinterpret_cast<void*>(VSD_GetDevHandle(instance.user_port)));
 }
 

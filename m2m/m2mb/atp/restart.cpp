@@ -31,7 +31,7 @@ void urge_modem(M2MB_ATP_INSTANCE_T& instance) {
 // A channel keeps its own flow mode, and counts as ready until its host says otherwise.
 void settle_at_port(const M2MB_ATP_INSTANCE_T& instance, bool keeps_settings) {
     const std::uint32_t port = VSD_GetLowerPort(instance.user_port);
-    const bool is_serial = port >= HW_ASC0 && port <= HW_ASC_USB1;
+    const bool is_serial = VSD_IsSerial(port);
     m2m_vsd_set_dtr(instance.number, is_serial ? HW_ASC_GetDtr(port) == 1 : port != HW_ASC_NULL);
     if (port == HW_ASC_NULL) return;
     VSD_SetOnline(instance.user_port, false);

@@ -62,7 +62,7 @@ UserPort user_ports[NUM_VSD_UPORT];
 
 Kind kind_of(std::uint32_t lower_port) {
     if (lower_port == HW_ASC_NULL || lower_port >= HW_ASC_NUMBER) return Kind::kNone;
-    if (lower_port < VSD_LPORT_ATI0) return Kind::kSerial;
+    if (VSD_IsSerial(lower_port)) return Kind::kSerial;
     return lower_port < HW_ASC_CMUX1 ? Kind::kInterface : Kind::kChannel;
 }
 

@@ -27,6 +27,10 @@ enum VSD_LPORT : std::uint32_t {
     HW_ASC_CMUX4 = 13,
     HW_ASC_NUMBER = 14,
 };
+// A UART or a USB port, no interface and no channel.
+constexpr bool VSD_IsSerial(std::uint32_t lower_port) {
+    return lower_port >= HW_ASC0 && lower_port <= HW_ASC_USB1;
+}
 
 enum VSD_UPORT : std::uint32_t {
     VSD_UPORT_NULL = 0,
