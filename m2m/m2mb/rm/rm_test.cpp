@@ -535,7 +535,7 @@ TEST(Providers, ServeAFamilyInTheFirmwaresPlace) {
 
 // ---- The worker
 
-TEST(Worker, ServesOneRequestAtATime) {
+TEST(Worker, ServesRequestsOneByOneInTheirOrder) {
     run([] {
         static int running, done;
         const auto work = [](std::uint32_t subfunction, void* request, void* response,
@@ -547,13 +547,13 @@ TEST(Worker, ServesOneRequestAtATime) {
             return static_cast<std::int32_t>(subfunction);
         };
         for (std::uint32_t i = 1; i <= 3; ++i) {
-            testing_kernel::spawn("caller", 100, [=] {
+            testing_kernel::spawn("caller", 100 - i, [=] {
                 std::uint32_t request[M2MB_RM_LARGEST_RECORD / 4] = {0, 10 * i};
                 std::uint32_t response[M2MB_RM_LARGEST_RECORD / 4] = {};
                 M2MB_RM_WORK_T message{nullptr, i, request, response, 0, work};
                 EXPECT_EQ(m2mb_worker_call(&message), static_cast<int>(i));
                 EXPECT_EQ(response[1], 10 * i);
-                ++done;
+                EXPECT_EQ(++done, i);
             });
         }
         testing_kernel::sleep_ms(500);

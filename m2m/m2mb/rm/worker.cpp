@@ -1,23 +1,26 @@
 // Families whose operations take long share one task.
 #include "core/kernel/module/serving.h"
+#include "core/kernel/signals.h"
 #include "m2m/m2mb/os/making.h"
-#include "m2m/m2mb/os/owned.h"
 #include "m2m/m2mb/rm/support.h"
 
 namespace {
 
 using Work = M2MB_RM_WORK_T;
 
-constexpr std::uint32_t kMessageWords = sizeof(Work) / sizeof(std::uint32_t);
-constexpr std::uint32_t kQueueBytes = 2 * sizeof(Work);
 constexpr std::uint32_t kPriority = 80;
 constexpr std::uint32_t kStackSize = 3072;
+constexpr std::uint32_t kDone = 1;
 
-struct {
-    M2MB_OS_MTX_T* mutex;  // one request at a time
-    M2MB_OS_Q_T* requests;
-    M2MB_OS_Q_T* replies;
-} g;
+// On its caller's stack.
+struct Call {
+    Work& work;
+    kron_signal_t done{};
+};
+
+// Served in their order, not by priority: two urgent callers that always ask again would keep all
+// others out.
+M2MB_OS_Q_T* g_calls;
 
 // The module, its client and its memory stay until its thread has the answer.
 std::int32_t run(const Work& work) {
@@ -29,10 +32,10 @@ std::int32_t run(const Work& work) {
 
 void work(void*) {
     for (;;) {
-        Work message{};
-        m2mb_os_q_rx(g.requests, &message, M2MB_OS_WAIT_FOREVER);
-        message.result = run(message);
-        m2mb_os_q_tx(g.replies, &message, M2MB_OS_NO_WAIT, 0);
+        Call* call = nullptr;
+        m2mb_os_q_rx(g_calls, &call, M2MB_OS_WAIT_FOREVER);
+        call->work.result = run(call->work);
+        kron_signal_set(&call->done, kDone);
     }
 }
 
@@ -41,10 +44,8 @@ void work(void*) {
 namespace rm {
 
 bool start_worker() {
-    g.mutex = m2mb::make_mutex("rmReqSuppMtx");
-    g.requests = m2mb::make_queue("taskSupReq_Q", kMessageWords, kQueueBytes);
-    g.replies = m2mb::make_queue("taskSupRBack_Q", kMessageWords, kQueueBytes);
-    return g.mutex != nullptr && g.requests != nullptr && g.replies != nullptr &&
+    g_calls = m2mb::make_queue("taskSupReq_Q", 1, sizeof(Call*));
+    return g_calls != nullptr &&
            m2mb::make_task("TaskSuppReqInd", kPriority, kStackSize, work, nullptr) != nullptr;
 }
 
@@ -52,9 +53,11 @@ bool start_worker() {
 
 std::int32_t m2mb_worker_call(M2MB_RM_WORK_T* message) {
     if (message == nullptr) return M2MB_REQIND_FAILED;
-    const m2mb::Lock lock(g.mutex);
-    Work reply;
-    m2mb_os_q_tx(g.requests, message, M2MB_OS_WAIT_FOREVER, 0);
-    m2mb_os_q_rx(g.replies, &reply, M2MB_OS_WAIT_FOREVER);
-    return message->result = reply.result;
+    Call call{*message};
+    kron_signal_init(&call.done);
+    const Call* address = &call;
+    m2mb_os_q_tx(g_calls, &address, M2MB_OS_WAIT_FOREVER, 0);
+    kron_signal_wait(&call.done, kDone, 0);
+    kron_signal_destroy(&call.done);
+    return message->result;
 }
