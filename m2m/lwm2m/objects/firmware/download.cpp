@@ -1,6 +1,7 @@
 #include "m2m/lwm2m/objects/firmware/download.h"
 
 #include <algorithm>
+#include <optional>
 #include <span>
 #include <utility>
 
@@ -112,8 +113,6 @@ bool take_result(Download& download, std::uint8_t status, bool is_ftp) {
 
 // ---- The note
 
-constexpr std::string_view kOrdered = "ordered";  // a package that has not come
-
 // The execute may come days later, with many sleeps between.
 void note_package(const Download& download) {
     const auto header = fota::read_package_header();
@@ -128,28 +127,31 @@ void remove_note(const Download& download) {
     brant_lwm2m_utils_files_removeFileFromEfs(download.note);
 }
 
-void note_order(const Download& download) {
-    if (replace_file(download.note, kOrdered.data(), kOrdered.size())) return;
-    AGENT_TRACE(ERROR, "Not able to note the order in %s", download.note);
-    remove_note(download);  // it tells of the package before
+// The result that the next start is to tell, since the server may ask much later. None while a
+// sound package waits.
+std::optional<Outcome> next_outcome(const Download& download) {
+    if (download.state == kDownloading) return kConnectionLost;
+    if (download.state == kDownloaded && download.is_sound) return std::nullopt;
+    return download.outcome;
 }
 
-enum class Note { kNone, kOrder, kPackage, kSuccess };
-Note note_of(const Download& download) {
-    if (download.outcome == kSucceeded) return Note::kSuccess;
-    // A lost connection is told until the next order, since the server may ask much later.
-    if (download.state == kDownloading || download.outcome == kConnectionLost) return Note::kOrder;
-    return download.state == kDownloaded && download.is_sound ? Note::kPackage : Note::kNone;
+constexpr std::string_view kEarlierLost = "ordered";  // `kConnectionLost` of earlier firmware
+
+void note_failure(const Download& download, Outcome outcome) {
+    const char digit = '0' + outcome;
+    if (replace_file(download.note, &digit, sizeof digit)) return;
+    AGENT_TRACE(ERROR, "Not able to note the result in %s", download.note);
+    remove_note(download);  // it tells of the package before
 }
 
 // Who finds a sound package or a success notes it then.
 template <typename Value>
 void change(Download& download, Value Download::*field, Value now, int resource) {
-    const Note before = note_of(download);
+    const auto before = next_outcome(download);
     download.*field = now;
-    const Note after = note_of(download);
-    if (after != before && after == Note::kNone) remove_note(download);
-    if (after != before && after == Note::kOrder) note_order(download);
+    const auto after = next_outcome(download);
+    if (after != before && after == kInitial) remove_note(download);
+    if (after != before && after > kSucceeded) note_failure(download, *after);
     TarnStaticClient_MarkChangedIfListed(download.client, kObject, download.instance, resource);
 }
 
@@ -234,10 +236,11 @@ void recall_note(Download& download) {
     if (!has_package && brant_lwm2m_utils_file_size(download.note) == 0) {
         return download.set(kSucceeded);
     }
-    if (noted && noted.text() == kOrdered) {
-        download.outcome = kConnectionLost;  // not `set`: it stands there
+    if (noted && noted.text().size() == 1) {
+        download.outcome = Outcome(noted.text()[0] - '0');  // not `set`: it stands there
         return;
     }
+    if (noted && noted.text() == kEarlierLost) return download.set(kConnectionLost);
     if (!noted || !header ||
         !std::ranges::equal(std::as_bytes(std::span(noted.text())),
                             std::as_bytes(std::span(header->sha256)))) {

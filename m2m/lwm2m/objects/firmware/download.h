@@ -66,16 +66,16 @@ struct Download {
     TarnStaticClient* client = nullptr;
     int instance = 0;
     Task task = nullptr;
-    // The file that tells the next start of an order whose package has not come, then names the
-    // package while it waits for its execute. It is empty when that has succeeded, until the next
-    // address or anybody's next package: a server may ask much later.
+    // The file that tells the next start how an order has failed, and names its package while that
+    // waits for its execute. It is empty when that has succeeded, until the next address or
+    // anybody's next package.
     const char* note = "";
 
     // These tell the observers, and keep the note true.
     void set(State now);
     void set(Outcome now);
     void set(State new_state, Outcome new_outcome) {
-        set(new_outcome);  // first, so that a lost connection keeps the order's note
+        set(new_outcome);  // first, so that a lost connection keeps its note
         set(new_state);
     }
 };

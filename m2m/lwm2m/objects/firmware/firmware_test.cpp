@@ -394,17 +394,21 @@ TEST(FirmwareObject, ACheckedPackageOutlivesRestartsUntilItIsInstalledOrReplaced
 }
 
 // A server that finds neither state nor result takes it that it has never ordered the package.
-TEST(FirmwareObject, AnOrderWhosePackageHasNotComeIsALostConnectionBehindARestart) {
+TEST(FirmwareObject, AnOrderThatHasFailedIsToldUntilTheNextOne) {
     with_scripted_downloads([] {
+        put("FOTA_PACKAGE_BRN", "ordered");
+        EXPECT_EQ("0 4", Updater().status()) << "as earlier firmware has noted it";
         constexpr int kNever = -1;
         for (const auto& [ended, status] : {std::pair{kNever, "0 4"},
                                             {int{M2MB_FOTA_BROKEN_OFF}, "0 4"},
-                                            {int{M2MB_FOTA_BAD_ADDRESS}, "0 0"},
-                                            {int{M2MB_FOTA_CLIENT_FAILED}, "0 0"}}) {
+                                            {int{M2MB_FOTA_BAD_ADDRESS}, "0 7"},
+                                            {int{M2MB_FOTA_CLIENT_FAILED}, "0 8"},
+                                            {int{M2MB_FOTA_DOWNLOADED}, "0 5"}}) {
             SCOPED_TRACE(ended);
             std::optional<Updater> agent(std::in_place);
             EXPECT_EQ("204", agent->write("/5/0/1", "http://host/u"));
             if (ended != kNever) end_download(ended);
+            if (waits_for_check()) Brant_Firmware_DeltaCheck();
             agent.emplace();
             EXPECT_EQ(status, agent->status());
             agent.reset();
