@@ -1073,6 +1073,38 @@ TEST(PowerSaving, WithoutANetworkTheOthersChooseTheMomentTheMoreTheLongerThatLas
     });
 }
 
+// Who hears of it once a month does without it for longer, but not who waits for a value.
+TEST(PowerSaving, WithoutANetworkItStartsSeldomWhereNobodyExpectsItSoon) {
+    const auto loses_network = [](Manager& server) {
+        EXPECT_EQ(server.ask("put /4/0/8?pmin=2500000"), "2.04");
+        EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #"));
+        EXPECT_EQ(server.ask("put /1/0?pmax=2500000"), "2.04");
+        EXPECT_TRUE(server.ask("observe /1/0").starts_with("2.05 #"));
+        script("net none");
+        sleep_s(4 * 3600);
+        EXPECT_GT(vote_in_force().start, 4500u);
+        script("net home");
+        EXPECT_TRUE(server.next(60).starts_with("POST /rd"));
+        EXPECT_EQ(server.ask("put /4/0/8?pmin=20000"), "2.04");
+        script("net none");
+        sleep_s(4 * 3600);
+        EXPECT_EQ(vote_in_force().start, 3600u);
+    };
+    run_voting(loses_network, 30 * 86'400);
+}
+
+TEST(PowerSaving, WithoutANetworkItStartsEachHourWhereItDoesNotKeepWhoObserves) {
+    testing_client::run([] {
+        start_daemon("set psm 1\nnet none");
+        stay_on();
+        Factory factory = thrifty(30 * 86'400);
+        factory.config += "PER_REGSTATUS_FEAT=0;";
+        start(factory);
+        sleep_s(4 * 3600);
+        EXPECT_EQ(vote_in_force().start, 3600u);
+    });
+}
+
 TEST(PowerSaving, AStartALittleBeforeAnUpdateWaitsForTheNetwork) {
     const testing_flash::Folder folder;
     Manager server;

@@ -19,8 +19,10 @@ constexpr int kNoWindow = -1, kNoContext = -2, kNoMemory = -3, kNoNode = -7;
 // start, end, and whether it needs the modem; and `away_since`. Files of older firmware end behind
 // the turn, or lack `away_since`.
 constexpr char kNextTurnFile[] = "/datatx/lwm2m/next_turn";
-// The window for want of a network begins between these.
-constexpr std::uint32_t kShortestRestSeconds = 900, kLongestPauseSeconds = 3600;
+// The window for want of a network begins between the first and the last, and another start serves
+// the client from the second on.
+constexpr std::uint32_t kShortestRestSeconds = 900, kUsualRestSeconds = 3600,
+                        kLongestRestSeconds = 86'400;
 // Many a module takes half a minute to find its network, at each start. One that takes longer finds
 // it at the next one.
 constexpr std::uint32_t kShortestPatienceSeconds = 60, kNextPatienceSeconds = 120;
@@ -74,6 +76,26 @@ std::uint32_t time_to_update(const lwm2m_context& context, std::uint32_t now) {
     return least;
 }
 
+// Servers that are content to hear of the client once a month need no start each hour. Without
+// `PER_REGSTATUS_FEAT` a start forgets what they observe.
+std::uint32_t longest_rest(const lwm2m_context& context) {
+    constexpr std::uint32_t kStartsBetweenTwoNews = 24;
+    if (context.servers == nullptr || !cfg_info.per_regstatus_feat) return kUsualRestSeconds;
+    std::uint32_t quiet_s = UINT32_MAX;
+    for (const lwm2m_server& server : each(context.servers)) lower(&quiet_s, server.lifetime);
+    for (const lwm2m_observed& observed : each(context.observed)) {
+        for (const lwm2m_watcher& watcher : each(observed.watchers)) {
+            const Periods periods = periods_of(observed, watcher);
+            if (observed.path.has(LWM2M_URI_RESOURCE)) {
+                lower(&quiet_s, periods.pmin);
+            } else if (periods.most() != 0) {  // no change of a part is told
+                lower(&quiet_s, periods.most());
+            }
+        }
+    }
+    return std::clamp(quiet_s / kStartsBetweenTwoNews, kUsualRestSeconds, kLongestRestSeconds);
+}
+
 void rest_without_network(lwm2m_context* context) {
     lwm2m_psm_context& psm = *context->psm;
     auto& client = lwm2m_client_data;
@@ -93,15 +115,15 @@ void rest_without_network(lwm2m_context* context) {
     LWM2M_LOG(HIGH, "There is no network that the client may use");
     if (now < client.next_turn) {
         // Started for others, who may always be done before there is a network.
-        psm.start = psm.end = client.next_turn - now;
+        psm.start = psm.end = psm.turn = client.next_turn - now;
     } else {
         if (client.away_since == 0) client.away_since = now;
         const std::uint32_t away_s = now - client.away_since;
         psm.start =
-            std::clamp(std::min(left_s, away_s) / 2, kShortestRestSeconds, kLongestPauseSeconds);
-        psm.end = std::max(std::min(left_s, away_s + kLongestPauseSeconds), psm.start);
+            std::clamp(std::min(left_s, away_s) / 2, kShortestRestSeconds, longest_rest(*context));
+        psm.end = std::max(std::min(left_s, away_s + kUsualRestSeconds), psm.start);
+        psm.turn = std::min(psm.start, kUsualRestSeconds);
     }
-    psm.turn = psm.start;
     psm.needs_modem = true;
     lwm2m_psm_vote(context);
 }

@@ -9,9 +9,10 @@
 //
 // While the client waits for a network that it may use, nothing of that can be done. It then stays
 // awake for `ACK_TIMEOUT`, but a minute at least, and two after a rest in vain. Then it votes for a
-// window in which the others choose the moment. That begins within the hour, and is the longer the
-// longer the network is away, but ends in time for the next update. Before its turn the client does
-// not wait, and votes for that turn; nor does it wait when the module roams.
+// window in which the others choose the moment. That begins within the hour, or within a day where
+// nobody expects news soon. It is the longer the longer the network is away, but ends in time for
+// the next update. Another start is the client's turn after an hour. Before, it does not wait, and
+// votes for that turn; nor does it wait when the module roams.
 //
 // The calls answer 0; -1; -2 without a PSM context; -3 without memory; -7 for an unknown node.
 #pragma once
