@@ -1105,6 +1105,24 @@ TEST(PowerSaving, WithoutANetworkItStartsEachHourWhereItDoesNotKeepWhoObserves) 
     });
 }
 
+// It is done before there is a network, and a start of the client's own beside each of its starts
+// would cost twice as much.
+TEST(PowerSaving, WithoutANetworkItWaitsForOneAtEachStartOfAnHourlyApplication) {
+    const testing_flash::Folder folder;
+    Manager server;
+    const auto live = [&](const char* steps, const std::function<void()>& begin) {
+        return live_once(folder, steps, [&] {
+            begin_application(0);
+            begin();
+            if (!server.next(300).empty()) std::quick_exit(0);
+        });
+    };
+    EXPECT_EQ(live("net none", [] { start(thrifty()); }), hw::kResetStatus);
+    for (int hour = 1; hour < 3; ++hour)
+        EXPECT_EQ(live("net none", lwm2m_client_start), hw::kResetStatus) << hour;
+    EXPECT_EQ(live("net none\nat 60 net home", lwm2m_client_start), folder.kPoweredOff);
+}
+
 TEST(PowerSaving, AStartALittleBeforeAnUpdateWaitsForTheNetwork) {
     const testing_flash::Folder folder;
     Manager server;

@@ -122,7 +122,9 @@ void rest_without_network(lwm2m_context* context) {
         psm.start =
             std::clamp(std::min(left_s, away_s) / 2, kShortestRestSeconds, longest_rest(*context));
         psm.end = std::max(std::min(left_s, away_s + kUsualRestSeconds), psm.start);
+        // Others that start each hour count it from start to start.
         psm.turn = std::min(psm.start, kUsualRestSeconds);
+        psm.turn -= std::min(psm.turn, patience_s);
     }
     psm.needs_modem = true;
     lwm2m_psm_vote(context);
