@@ -29,19 +29,20 @@ constexpr char kRefused[] = "iot_dss : NO_NET event";
 // Until the next cycle, which begins an hour later at the earliest.
 bool has_shut_down() { return has_logged("LWM2M Shutdown complete"); }
 
-// The modem refuses each attempt until `is_over`. When they were made.
+// The modem refuses each attempt until `is_over`. When they were made. The families of a dual call
+// are a tenth of a second apart.
 std::vector<double> refuse_calls(const std::function<bool()>& is_over) {
     std::vector<double> at_s;
     testing_modem::run("call refuse 33");
-    EXPECT_TRUE(within(200, [&] {
+    for (int turn = 0; turn < 20'000 && !is_over(); ++turn) {
+        testing_kernel::sleep_ms(10);
         const std::size_t line = log().find(kRefused);
-        if (line != std::string::npos) {
-            log().erase(0, line + 1);
-            at_s.push_back(now_s());
-            testing_modem::run("call refuse 33");
-        }
-        return is_over();
-    }));
+        if (line == std::string::npos) continue;
+        log().erase(0, line + 1);
+        at_s.push_back(now_s());
+        testing_modem::run("call refuse 33");
+    }
+    EXPECT_TRUE(is_over());
     return at_s;
 }
 
@@ -49,7 +50,9 @@ void refuse_calls(int count) {
     while (count-- > 0) {
         log().clear();
         testing_modem::run("call refuse 33");
-        EXPECT_TRUE(within(20, [] { return has_logged(kRefused); }));
+        for (int turn = 0; turn < 2000 && !has_logged(kRefused); ++turn)
+            testing_kernel::sleep_ms(10);
+        EXPECT_TRUE(has_logged(kRefused));
     }
 }
 
@@ -251,11 +254,25 @@ TEST(Client, ADualCallEndsTheClientOnlyWhenNeitherFamilyIsLeft) {
     run([] {
         Scripted server;
         start({.config = "IP_FAMILY=v4v6;RETRY_TIMEOUT=2;MAX_NO_RETRIES=2;"});
-        refuse_calls([] { return has_logged("trying IPv4 for SSID[101]"); });
+        refuse_calls(5);  // three of IPv6, two of IPv4
         EXPECT_EQ(server.serve(20).path, "/rd");
         testing_modem::run("call drop 0 36");
         refuse_calls(has_shut_down);
         EXPECT_TRUE(has_logged("bringing-up DUAL-IP Primary IPv4/NON_IP and IPv6 for SSID[101]"));
+    });
+}
+
+// The network may lack the first one, and refuse it with any cause.
+TEST(Client, ADualCallTriesBothFamiliesAgainAfterEachPause) {
+    run([] {
+        Scripted server;
+        start({.config = "IP_FAMILY=v4v6;RETRY_TIMEOUT=10;", .lifetime = 86400});
+        for (int life = 0; life < 2; ++life) {
+            refuse_calls(3);  // two of IPv6, one of IPv4
+            EXPECT_TRUE(server.serve(5).path.starts_with("/rd"));
+            sleep_s(100);
+            testing_modem::run("call drop 0 36");
+        }
     });
 }
 
@@ -264,7 +281,7 @@ TEST(Client, ADualCallTriesAFamilyAgainThatTheNetworkDidNotOfferBefore) {
         Scripted server(AF_INET6);
         start({.config = "IP_FAMILY=v4v6;RETRY_TIMEOUT=2;MAX_NO_RETRIES=1;", .uri = server.uri()});
         for (int life = 0; life < 2; ++life) {
-            refuse_calls(4);  // two of IPv6, two of IPv4
+            refuse_calls(2);
             EXPECT_TRUE(server.serve(20).path.starts_with("/rd"));
             testing_modem::run("call drop 0 36");
         }

@@ -159,8 +159,8 @@ Result bring_up(const Leg& leg, bool once = false) {
     if (!leg.is_primary()) return try_secondary(leg), Result::kOpen;
     for (;;) {
         leg.attempt();
-        Leg::Outcome outcome = leg.await();
-        while (outcome == Leg::Outcome::kAttached && leg.is_ipv6()) outcome = leg.await();
+        Leg::Outcome outcome = await({leg}).outcome;
+        while (outcome == Leg::Outcome::kAttached && leg.is_ipv6()) outcome = await({leg}).outcome;
         if (outcome == Leg::Outcome::kAttached) return Result::kOpen;
         if (outcome == Leg::Outcome::kExhausted) return Result::kExhausted;
         if (outcome == Leg::Outcome::kCalledOff) return Result::kCalledOff;
@@ -170,7 +170,7 @@ Result bring_up(const Leg& leg, bool once = false) {
         leg.tell_profile(is_up ? kApnCallConnected : kApnCallFailed);
         if (is_up) return Result::kUp;
         if (leg.leaves_profile()) return Result::kOpen;
-        if (once || leg.is_never_offered()) return Result::kExhausted;
+        if (once) return Result::kExhausted;
     }
 }
 
@@ -192,44 +192,6 @@ bool start_only(const Leg& leg) {
     return false;
 }
 
-// Each has its retries; and IPv6 a second time, as the network may offer it by then.
-bool outlast_refusals(const Leg& six, const Leg& four) {
-    const int id = six.entry().id;
-    Result first = bring_up(six);
-    if (first == Result::kCalledOff) return false;
-    if (first == Result::kExhausted) {
-        six.state() = kCallExhausted;
-        LWM2M_LOG(ERROR,
-                  "Maximum re-tries reached in bringing-up Dual-IP Primary IPv6 (Class-2) APN... "
-                  "trying IPv4 for SSID[%d]\n",
-                  id);
-    }
-
-    const Result second = bring_up(four);
-    if (second == Result::kCalledOff) return false;
-    if (second == Result::kUp) four.revive_other();
-    if (second != Result::kExhausted) return true;
-    if (first == Result::kExhausted) {
-        end_call(six.call());
-        first = bring_up(six);
-        if (first == Result::kCalledOff) return false;
-    }
-    if (first != Result::kUp) {
-        LWM2M_LOG(ERROR,
-                  "Shutting LwM2M client as maximum re-tries reached in bringing-up Primary "
-                  "IPv4/NON_IP (%d) APN for SSID[%d]\n",
-                  four.family(), id);
-        return false;
-    }
-    four.state() = kCallExhausted;
-    LWM2M_LOG(ERROR,
-              "Maximum re-tries reached in bringing-up Dual Primary IPv4 APN... Primary IPv6 APN "
-              "successful for SSID[%d]\n",
-              id);
-    six.revive_other();
-    return true;
-}
-
 // Many a network has only one of them, and a module that may sleep does so before the retries are
 // used up. So one is enough, and the main loop asks for the other.
 bool start_either(const Leg& six, const Leg& four) {
@@ -237,11 +199,11 @@ bool start_either(const Leg& six, const Leg& four) {
     if (first == Result::kCalledOff) return false;
     const Result second = bring_up(four, true);
     if (second == Result::kCalledOff) return false;
-    if (first == Result::kExhausted && second == Result::kExhausted)
-        return outlast_refusals(six, four);
     if (first == Result::kExhausted) six.attempt();
     if (second == Result::kExhausted) four.attempt();
-    return true;
+    if (first != Result::kExhausted || second != Result::kExhausted) return true;
+    const WithoutNetwork waiting;
+    return outlast_refusals(six) && (kron_signal_get(lwm2m_client_sig()) & kEndingBits) == 0;
 }
 
 bool start_entry(apn_cfg& entry) {
@@ -396,29 +358,34 @@ void Leg::revive_other() const {
 }
 
 void Leg::attempt() const {
-    if (is_primary()) kron_signal_clear(lwm2m_client_sig(), LWM2M_DATACALL_MAX_RETRY_IND);
     tell_profile(kApnCallAttempted);
     iot_dss_start(call());
 }
 
+std::optional<Leg::Outcome> Leg::take_outcome() const {
+    if (call() == nullptr) return std::nullopt;
+    if (state() == kCallConnected) return Outcome::kConnected;
+    if (state() == kCallExhausted) return Outcome::kExhausted;
+    if (state() != kCallFailed && state() != kCallDisconnected) return std::nullopt;
+    state() = kCallIdle;
+    return Outcome::kFailed;
+}
+
 // All primary calls of a family share their bits, so the state tells whose event it was. Another
 // call's state waits for the next pass of the main loop.
-Leg::Outcome Leg::await() const {
-    const std::uint32_t mask =
-        connected_bit() | failed_bit() | LWM2M_DATACALL_MAX_RETRY_IND | LWM2M_ATTACH_IND;
+News await(std::initializer_list<Leg> legs) {
+    std::uint32_t mask = LWM2M_DATACALL_MAX_RETRY_IND | LWM2M_ATTACH_IND;
+    for (const Leg& leg : legs) mask |= leg.connected_bit() | leg.failed_bit();
     const EngineUnlock unlocked;
-    for (;;) {
-        kron_signal_wait(lwm2m_client_sig(), mask | kEndingBits, 0);
-        if ((kron_signal_get(lwm2m_client_sig()) & kEndingBits) != 0) return Outcome::kCalledOff;
-        const std::uint32_t bits = kron_signal_wait(lwm2m_client_sig(), mask, kSignalClear);
+    for (;; kron_signal_wait(lwm2m_client_sig(), mask | kEndingBits, 0)) {
+        const std::uint32_t bits = kron_signal_get(lwm2m_client_sig());
+        if ((bits & kEndingBits) != 0) return {*legs.begin(), Leg::Outcome::kCalledOff};
+        kron_signal_clear(lwm2m_client_sig(), bits & mask);
         const bool is_attached = (bits & LWM2M_ATTACH_IND) != 0 && attach();
-        if (state() == kCallConnected) return Outcome::kConnected;
-        if (state() == kCallExhausted) return Outcome::kExhausted;
-        if (state() == kCallFailed || state() == kCallDisconnected) {
-            state() = kCallIdle;
-            return Outcome::kFailed;
+        for (const Leg& leg : legs) {
+            if (const auto outcome = leg.take_outcome()) return {leg, *outcome};
         }
-        if (is_attached) return Outcome::kAttached;
+        if (is_attached) return {*legs.begin(), Leg::Outcome::kAttached};
     }
 }
 
@@ -428,11 +395,6 @@ std::optional<dss_end_reason> Leg::end_reason() const {
     if (dxi_DSS_Get_Call_End_Reason(iot_dss_get_dss_handle(call()), &reason, family) != kDssOk)
         return std::nullopt;
     return reason;
-}
-
-bool Leg::is_never_offered() const {
-    const auto reason = is_dual() ? end_reason() : std::nullopt;
-    return reason && reason->is_never_offered();
 }
 
 bool Leg::leaves_profile() const {

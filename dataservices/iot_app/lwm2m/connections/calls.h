@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <optional>
 
 #include "dataservices/iot_app/iot_dss/iot_dss.h"
@@ -40,14 +41,10 @@ class Leg {
     // up.
     void revive_other() const;
 
-    // Of a primary call. What it answers has been taken, and the state is idle again; only the
-    // state of a call that is connected stays for its handling. When the client is called off, the
-    // bits of that stay for the main loop.
     enum class Outcome { kConnected, kFailed, kExhausted, kAttached, kCalledOff };
-    Outcome await() const;
-    // The network has only the other one of a dual call's families. It is as if the retries were
-    // used up: a module that may sleep would never get there.
-    bool is_never_offered() const;
+    // What the state tells, if it does. A failed call's is idle again; that of one that is
+    // connected stays for its handling.
+    std::optional<Outcome> take_outcome() const;
     // After a failure. A server that has linked an APN which the network refuses to this subscriber
     // could not take that back: the factory's has its turn, with the next step.
     bool leaves_profile() const;
@@ -61,6 +58,17 @@ class Leg {
     apn_cfg& entry_;
     const bool is_ipv6_;
 };
+
+// The next news of these primary calls; one that has ended has none. When the client is called off,
+// the bits of that stay for the main loop.
+struct News {
+    Leg leg;
+    Leg::Outcome outcome;
+};
+News await(std::initializer_list<Leg> legs);
+// Until it is up, or the other one of a dual call: each is asked for by its own retries, whatever
+// the network says to a refusal. False when none has any left.
+bool outlast_refusals(const Leg& leg);
 
 void end_connecting();               // what is under way is given up when it comes to its end
 void end_call(iot_dss_call*& call);  // stops, releases and forgets it; null is ignored

@@ -80,18 +80,12 @@ std::uint32_t note_loss() {
     return note(losses.short_since, kDssLastingSeconds);
 }
 
-// These two are false when no family is left. The network may offer one again whose retries are
-// used up, so the families take turns, and the first has a second one.
-bool retry(const Leg& leg, int more_turns = 2);
-
-bool give_up(const Leg& leg, int more_turns) {
+// Both are false when no family is left.
+bool give_up(const Leg& leg) {
     if (!leg.is_dual()) return log(leg, kOnlyExhausted), false;
-    const Leg other = leg.other();
-    leg.state() = kCallExhausted;
-    if (other.state() != kCallExhausted) return log(leg, kOneExhausted), true;
-    if (more_turns > 0) {
-        end_call(other.call());
-        if (other.register_call()) return retry(other, more_turns - 1);
+    if (leg.other().call() != nullptr) {
+        end_call(leg.call());  // so that nobody waits for it
+        return log(leg, kOneExhausted), true;
     }
     LWM2M_LOG(ERROR,
               leg.is_ipv6() ? "Shutting down LwM2M client as maximum re-tries reached in "
@@ -102,32 +96,12 @@ bool give_up(const Leg& leg, int more_turns) {
     return false;
 }
 
-bool retry(const Leg& leg, int more_turns) {
+bool retry(const Leg& leg) {
     leg.attempt();
     if (!leg.is_primary() || leg.is_spare()) return true;
     const WithoutNetwork waiting(note_loss());
-    for (;;) {
-        switch (leg.await()) {
-            case Leg::Outcome::kConnected:
-                losses.connected = lwm2m_gettime();
-                leg.revive_other();
-                return log(leg, kRetryConnected), true;
-            case Leg::Outcome::kExhausted:
-                return give_up(leg, more_turns);
-            case Leg::Outcome::kFailed:
-                log(leg, kRetryFailed);
-                leg.tell_profile(kApnCallFailed);
-                if (leg.leaves_profile()) return true;
-                if (leg.is_never_offered()) return give_up(leg, more_turns);
-                leg.attempt();
-                if (leg.is_spare()) return true;
-                break;
-            case Leg::Outcome::kCalledOff:
-                return true;
-            case Leg::Outcome::kAttached:
-                break;
-        }
-    }
+    leg.revive_other();
+    return outlast_refusals(leg);
 }
 
 // False when the client must end.
@@ -191,6 +165,32 @@ bool lwm2m_datacall_event(lwm2m_context* context, std::uint32_t bits) {
     for_each_server(context->servers,
                     [=](lwm2m_server* server) { send_pending_update(context, server); });
     return true;
+}
+
+bool lwm2m_client::outlast_refusals(const Leg& leg) {
+    for (;;) {
+        const auto [one, outcome] = leg.is_dual() ? await({leg, leg.other()}) : await({leg});
+        switch (outcome) {
+            case Leg::Outcome::kConnected:
+                losses.connected = lwm2m_gettime();
+                one.revive_other();
+                return log(one, kRetryConnected), true;
+            case Leg::Outcome::kExhausted:
+                if (!give_up(one)) return false;
+                break;
+            case Leg::Outcome::kFailed:
+                log(one, kRetryFailed);
+                one.tell_profile(kApnCallFailed);
+                forget_address(context(), one);  // both may have been lost
+                if (one.leaves_profile()) return true;
+                one.attempt();
+                break;
+            case Leg::Outcome::kCalledOff:
+                return true;
+            case Leg::Outcome::kAttached:
+                break;
+        }
+    }
 }
 
 void lwm2m_client::forget_address(lwm2m_context* context, const Leg& leg) {
