@@ -116,6 +116,30 @@ TEST(Accounts, ComeFromTheFactoryAgainWhenAKeyIsLost) {
     EXPECT_TRUE(lives_on(folder, are_registered));
 }
 
+// The module gets another owner, who does not know that the client is just starting.
+TEST(Accounts, AreThoseOfTheNextOwnerAlsoWhenTheClientWasStarting) {
+    Manager next, former;
+    const testing_flash::Folder folder;
+    const auto hand_on = [&] {
+        start({.uri = former.uri(), .lifetime = 86400});
+        EXPECT_TRUE(former.next(30).starts_with("POST /rd?"));
+    };
+    ASSERT_EQ(folder.start([&] { live(hand_on); }), 0);
+    static std::string uri;
+    uri = next.uri();
+    const auto order = [] {
+        lwm2m_client::client_hooks.load_rebootstrap_request = [](bool*) {  // they are loaded
+            provision({.uri = uri});
+            put("/datatx/lwm2m/security_obj_pr", "x");
+            return 0;
+        };
+        lwm2m_client_start();
+        sleep_s(30);
+    };
+    ASSERT_EQ(folder.start([&] { live(order); }), 0);
+    EXPECT_TRUE(lives_on(folder, [&] { return next.next(30).starts_with("POST /rd?"); }));
+}
+
 // A server, and the one that knows it.
 struct Servers {
     // Some commands may be refused.

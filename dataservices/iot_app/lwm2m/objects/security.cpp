@@ -145,12 +145,20 @@ void put_record(ByteWriter out, const security_instance& instance, bool in_use) 
     out.u8(0);
 }
 
+// Somebody has put a byte there, so that the next start takes the factory's accounts.
+bool is_order_to_forget(const File& file) {
+    efs_stat_buf status;
+    return file.is_open() && efs_fstat(file.descriptor(), &status) == 0 && status.size != 0 &&
+           status.size < kRecordSize;
+}
+
 bool store_record(const security_instance& instance, bool in_use) {
     LWM2M_LOG(HIGH, "Certificate/psk file name:%s Server_cert Name:%s", instance.credential_name,
               instance.server_certificate_name);
     std::uint8_t record[kRecordSize];
     put_record(ByteWriter(record), instance, in_use);
     File file(file_of(kSecurityObject), kEfsWrite | kEfsCreate);
+    if (is_order_to_forget(file)) return true;
     if (file.is_open() && file.write_record(instance.id, record)) return true;
     LWM2M_LOG(ERROR, "failed to store persistent value of security instance %u", instance.id);
     return false;
