@@ -33,6 +33,8 @@ void on_status(psm_daemon_status* message) {
 
 }  // namespace
 
+bool fota::is_busy() { return context.busy; }
+
 void fota::stay_awake(int seconds) {
     g.checks_left = std::max(g.checks_left, seconds / kSecondsBetweenChecks);
     if (std::exchange(g.is_client, true)) return;

@@ -121,6 +121,7 @@ void register_coap_transport() {
         .coap_SetCid = coap_SetCid,
         .coap_SendNotify = coap_SendNotify,
         .coap_IsNotifying = coap_IsNotifying,
+        .coap_IsWaiting = coap_IsWaiting,
         .coap_IsResolving = [](const char* uri) { return NetworkAddress_IsResolving(uri); },
         .coap_ResolveUriAddress = coap_ResolveUriAddress,
         .coap_AddEndpointPath = coap_AddEndpointPath,
@@ -317,6 +318,11 @@ bool coap_IsNotifying(int message_id) {
            find_entry<Transaction>(layer->transactions, [=](const Transaction& one) {
                return one.is_notification && one.id == message_id;
            }) != nullptr;
+}
+
+bool coap_IsWaiting() {
+    const CoapLayer* layer = own_layer();
+    return NetworkAddress_IsResolvingAny() || (layer != nullptr && !layer->transactions.empty());
 }
 
 // ---- Peers

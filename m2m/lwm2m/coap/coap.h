@@ -63,6 +63,7 @@ int coap_SendNotify(const char* uri, std::span<const std::uint8_t> token, int co
                     std::span<const std::uint8_t> payload, int sequence, bool is_confirmable);
 
 bool coap_IsNotifying(int message_id);  // it has yet to leave, or to be acknowledged
+bool coap_IsWaiting();  // a message has yet to leave or to be answered, or a name to be found
 
 // ---- Peers
 

@@ -43,6 +43,8 @@ struct TransportHooks {
                            bool is_confirmable) = answers<0>;
     // Whether that notification still waits for its acknowledgement.
     bool (*coap_IsNotifying)(int message_id) = answers<false>;
+    // Whether a message has yet to leave or to be answered, or a server's name to be found.
+    bool (*coap_IsWaiting)() = answers<false>;
     // Whether the look-up of its name is still under way; it is begun if need be. Until then the
     // next call answers false.
     bool (*coap_IsResolving)(const char* uri) = answers<false>;

@@ -272,6 +272,8 @@ bool NetworkAddress_IsResolving(std::string_view uri) {
     return lookup != nullptr && lookup->is_running;
 }
 
+bool NetworkAddress_IsResolvingAny() { return std::ranges::any_of(g_lookups, &Lookup::is_running); }
+
 void NetworkAddress_ForgetName(std::string_view uri) {
     const AddressPtr known = find_named(authority_of(uri));
     if (known != nullptr) m2mb_os_free(std::exchange(known->authority, nullptr));

@@ -58,6 +58,7 @@ std::string_view authority_of(std::string_view uri);
 lwm2m::AddressPtr NetworkAddress_Resolve(std::string_view uri);
 // True while the answer is awaited. Else the call above has it for the next seconds.
 bool NetworkAddress_IsResolving(std::string_view uri);
+bool NetworkAddress_IsResolvingAny();                  // for any agent
 void NetworkAddress_ForgetName(std::string_view uri);  // the next call above looks it up again
 // From now on look-ups prefer a name's other addresses.
 void NetworkAddress_NoteSilence(const NetworkAddress& peer);

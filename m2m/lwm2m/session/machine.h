@@ -18,6 +18,7 @@ struct StateMachine {
     bool has_rung;  // no further ring or end until a state changes or a turn is idle
     bool is_dereg_forced;
     std::uint64_t idle_start_ms;
+    std::uint64_t last_traffic_ms;  // the idle time may begin later, while an answer is awaited
     std::uint64_t ring_ms;
     M2MB_LWM2M_RING last_ring;  // and when, for a host that has not heard it
     std::uint64_t last_ring_ms;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <optional>
 
+#include "m2m/fota/api/awake.h"
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/client/client.h"
 #include "m2m/lwm2m/services/radio.h"
@@ -51,7 +52,7 @@ void go_to(StateMachine& machine, M2MB_LWM2M_CLIENT_STATE state) {
 }
 
 void restart_idle_time(StateMachine& machine) {
-    machine.idle_start_ms = Lwm2mCore_GetTickCountMs();
+    machine.idle_start_ms = machine.last_traffic_ms = Lwm2mCore_GetTickCountMs();
 }
 
 void end_session(const StateMachine& machine) {
@@ -74,8 +75,15 @@ void begin_deregistering(StateMachine& machine) {
     go_to(machine, M2MB_LWM2M_CLIENT_DEREGISTERING);
 }
 
+bool is_package_under_way() {
+    std::uint8_t has_unchecked_one = 0;
+    getTaskLwm2mDeltaPending(nullptr, &has_unchecked_one);
+    return has_unchecked_one != 0 || fota::is_busy();
+}
+
+// A host may switch the module off as soon as the session has ended.
 void let_time_pass(StateMachine& machine) {
-    constexpr std::uint64_t kRingAgainMs = 60'000;
+    constexpr std::uint64_t kRingAgainMs = 60'000, kLongestAnswerMs = 60'000;
     machine.has_rung = false;
     const bool awaits_host = machine.state == kAckWait || machine.state == kDeregWait;
     if (awaits_host && Lwm2mCore_GetTickCountMs() >= machine.last_ring_ms + kRingAgainMs) {
@@ -83,7 +91,10 @@ void let_time_pass(StateMachine& machine) {
     }
     if (machine.state != kActive || !machine.settings.ack_mode) return;
     const std::uint64_t now = Lwm2mCore_GetTickCountMs();
-    if (now < machine.ring_ms + 1000 * machine.settings.guard_request_seconds) {
+    if (now < machine.ring_ms + 1000 * machine.settings.guard_request_seconds ||
+        is_package_under_way()) {
+        restart_idle_time(machine);
+    } else if (now < machine.last_traffic_ms + kLongestAnswerMs && transport().coap_IsWaiting()) {
         machine.idle_start_ms = now;
     } else if (now >= machine.idle_start_ms + 1000 * machine.settings.guard_release_seconds) {
         go_to(machine, kIdle);

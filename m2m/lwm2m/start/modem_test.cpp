@@ -120,6 +120,25 @@ TEST(AtCommand, IsNotLostToOneThatNobodyCanEnd) {
     });
 }
 
+TEST(Firmware, IsCheckedBeforeTheSessionEnds) {
+    run([](Peer& server) {
+        fota::register_download(M2MB_FOTA_HTTP, [](const auto&, auto**) { return 1; });
+        provision(kAgentBrn);
+        start();
+        ask("#LWM2MENA=1,1,1");
+        ask("#LWM2MACK=1");
+        EXPECT_EQ("POST rd", server.serve(4));
+        ASSERT_EQ(204, request(server, coap_kit::kPut, "5/0/1", "http://10.0.2.2/u").code);
+        server.serve(40);
+        testing_agent::Task().run(
+            [] { fota::end_download(M2MB_FOTA_HTTP_ENDED, M2MB_FOTA_DOWNLOADED); });
+        server.serve(10);
+        EXPECT_EQ("#LWM2MGETSTAT: 1,\"ACTIVE\"|OK", ask("#LWM2MSTAT"));
+        server.serve(70);
+        EXPECT_EQ("#LWM2MGETSTAT: 1,\"IDLE\"|OK", ask("#LWM2MSTAT"));
+    });
+}
+
 TEST(Firmware, IsCheckedThoughTheHostHasDisabledTheAgentMeanwhile) {
     run([](Peer& server) {
         nand::geometry.block_pages = 2;

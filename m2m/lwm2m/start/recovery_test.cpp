@@ -419,6 +419,18 @@ TEST(Asking, RingsAgainWhenTheNetworkWentBeforeTheAnswer) {
     });
 }
 
+TEST(Asking, EndsTheSessionWhenItsServerHasAnsweredOrIsGivenUp) {
+    run([](Peer& server) {
+        enable_asking_agent(nullptr);
+        server.is_silent = true;
+        ask("#LWM2MACK=1");
+        server.serve(20);
+        EXPECT_EQ("#LWM2MGETSTAT: 1,\"ACTIVE\"|OK", ask("#LWM2MSTAT"));
+        server.serve(25);
+        EXPECT_EQ("#LWM2MGETSTAT: 1,\"IDLE\"|OK", ask("#LWM2MSTAT"));
+    });
+}
+
 TEST(Asking, UpdatesByTheLifetimeAlsoWithALongLead) {
     run([](Peer& server) {
         provision(kAgentBrn);
