@@ -624,13 +624,20 @@ TEST(Registration, TheOwnersRightsGoToTheServerWithTheMost) {
         prv_add_ac_val(shared, 104, 1 | 2);
         prv_add_ac_val(shared, 105, 4 | 8);
         acc_ctrl_add_instance(access, 1, 1, 0, 102, true, 15);
-        lwm2m_client::refresh_acl_shortcuts(lwm2m_client::context(), access);
+        acl_instance* const for_creating =
+            acc_ctrl_add_instance(access, 4, 11, 65535, 102, true, 16);
+        prv_add_ac_val(for_creating, 103, 16);
 
         update_acl_for_removed_server(lwm2m_client::context(), 102);
         EXPECT_EQ(shared->owner, 104);
         EXPECT_EQ(shared->entries->id, 103);
         EXPECT_EQ(access->find(1), nullptr);
-        EXPECT_EQ(lwm2m_client::find_object(1)->instances, nullptr);
+        const lwm2m_object* const accounts = lwm2m_client::find_object(1);
+        EXPECT_NE(accounts->instances, nullptr) << "101 has that place now";
+        EXPECT_EQ(for_creating->owner, 103);
+        acc_ctrl_add_instance(access, 1, 1, 0, 101, true, 15);
+        update_acl_for_removed_server(lwm2m_client::context(), 101);
+        EXPECT_EQ(accounts->instances, nullptr);
 
         // The entry 0 stands for all the others, and owns nothing.
         acl_instance* const open = acc_ctrl_add_instance(access, 2, 3, 1, 105, true, 15);

@@ -12,6 +12,11 @@ using namespace lwm2m_client;
 
 namespace {
 
+int count_rights(const acl_instance& instance, std::uint16_t rights) {
+    const bool is_for_creating = instance.object_instance_id == kNoId;
+    return is_for_creating ? (rights & kRightCreate) != 0 : acc_ctrl_count_rights(rights);
+}
+
 // The first server with the most rights. Where only the entry for all the others has any, that is
 // any that is left, or that entry's id; none when there are no rights.
 std::optional<std::uint16_t> find_heir(const lwm2m_context& context, const acl_instance& instance,
@@ -20,7 +25,7 @@ std::optional<std::uint16_t> find_heir(const lwm2m_context& context, const acl_i
     int most = 0;
     bool is_open = false;
     for (const lwm2m_resinst_u16& entry : each(instance.entries)) {
-        const int rights = acc_ctrl_count_rights(entry.value);
+        const int rights = count_rights(instance, entry.value);
         if (entry.id == kOtherServers) is_open = rights != 0;
         if (entry.id == kOtherServers || rights <= most) continue;
         most = rights;
@@ -49,6 +54,15 @@ void delete_object_instance(lwm2m_context* context, std::uint16_t object_id,
     LWM2M_LOG(HIGH, "REMOVED object\t%d instance %d", object_id, instance_id);
 }
 
+// A bootstrap may have given the place of the server's account to another one.
+bool is_others_account(const lwm2m_context& context, const acl_instance& instance,
+                       std::uint16_t short_id) {
+    if (instance.object_id != kServerObject) return false;
+    const server_instance* const own =
+        find_server_instance(lwm2m_idlist_find(context.objects, kServerObject), short_id);
+    return own == nullptr || own->id != instance.object_instance_id;
+}
+
 void remove_from_acl(lwm2m_context* context, lwm2m_object& access, acl_instance& instance,
                      std::uint16_t short_id) {
     const bool had_entry = prv_remove_ac_val(&instance, short_id) != 0;
@@ -58,7 +72,10 @@ void remove_from_acl(lwm2m_context* context, lwm2m_object& access, acl_instance&
         const auto heir = find_heir(*context, instance, short_id);
         if (!heir) {
             const std::uint16_t id = instance.id;
-            delete_object_instance(context, instance.object_id, instance.object_instance_id);
+            if (instance.object_instance_id != kNoId &&
+                !is_others_account(*context, instance, short_id)) {
+                delete_object_instance(context, instance.object_id, instance.object_instance_id);
+            }
             return delete_object_instance(context, kAccessControlObject, id);
         }
         instance.owner = *heir;
@@ -72,7 +89,7 @@ void update_acl_for_removed_server(lwm2m_context* context, std::uint16_t short_i
     lwm2m_object* const access = lwm2m_idlist_find(context->objects, kAccessControlObject);
     if (access == nullptr) return;
     // By id, since any of them may be deleted on the way.
-    for (lwm2m_instance* instance = context->acl_instance_head; instance != nullptr;) {
+    for (lwm2m_instance* instance = access->instances; instance != nullptr;) {
         const std::uint16_t id = instance->id;
         remove_from_acl(context, *access, *static_cast<acl_instance*>(instance), short_id);
         for (instance = access->instances; instance != nullptr && instance->id <= id;) {
