@@ -147,6 +147,7 @@ struct lwm2m_server {
     float version;
     char* location;                   // owned
     std::uint32_t registration_time;  // or that of the last update
+    std::uint32_t registrations;      // that it has accepted since the start
     // The update that is due before the lifetime ends has left; the next request is a registration.
     bool update_sent;
     std::uint32_t hold_off_end;  // before the first one

@@ -195,6 +195,7 @@ void accept(lwm2m_server* server, const coap_message& answer) {
     server->location =
         answer.location_path != nullptr ? coap_path_text(answer.location_path) : nullptr;
     note_registered(server);
+    ++server->registrations;
     server->retry_timeout = 0;
     raise(LWM2M_STEP_IND);
 }

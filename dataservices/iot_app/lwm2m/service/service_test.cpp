@@ -35,6 +35,12 @@ void create_observed(const Application& one, std::initializer_list<Manager*> ser
     }
 }
 
+std::string observe(Manager& server, int resource) {
+    const std::string token = std::to_string(resource);
+    return server.ask("observe /3303/1/" + token,
+                      [&](coap_message& it) { coap_set_token(&it, token.data(), token.size()); });
+}
+
 TEST(Applications, OwnTheirObjectsAndServersLearnOfThem) {
     run_served([](Manager& server) {
         Application one, other;
@@ -291,23 +297,17 @@ TEST(Applications, HearWhoObservesAnObjectThatTheyBringBack) {
 TEST(Applications, AreObservedInHundredsOfValues) {
     run_served([](Manager& server) {
         constexpr int kMost = 256;
-        const auto observe = [&](int resource) {
-            const std::string token = std::to_string(resource);
-            return server.ask("observe /3303/1/" + token, [&](coap_message& it) {
-                coap_set_token(&it, token.data(), token.size());
-            });
-        };
         std::optional<Application> one(std::in_place);
         create_observed(*one, {&server});
         EXPECT_EQ(one->create(3303, 1), 0);
         EXPECT_EQ(server.next(), "POST /rd/5a");
-        for (int i = 1; i < kMost; ++i) ASSERT_EQ(observe(i), "ack") << i;
-        EXPECT_EQ(observe(kMost), "5.00") << "a server knows what it does not observe";
-        EXPECT_EQ(observe(1), "ack") << "known";
+        for (int i = 1; i < kMost; ++i) ASSERT_EQ(observe(server, i), "ack") << i;
+        EXPECT_EQ(observe(server, kMost), "5.00") << "a server knows what it does not observe";
+        EXPECT_EQ(observe(server, 1), "ack") << "known";
         EXPECT_EQ(content(kApplicationWatchersFile), "") << "it is written behind the last one";
         one->ended = "";
         EXPECT_EQ(one->remove(3303, 0), 0);
-        EXPECT_EQ(observe(kMost), "ack") << "in place of the one whose instance has gone";
+        EXPECT_EQ(observe(server, kMost), "ack") << "in place of the one whose instance has gone";
         EXPECT_EQ(one->ended, "/3303/0");
 
         one.reset();
@@ -335,6 +335,25 @@ TEST(Applications, AreObservedInHundredsOfValues) {
         EXPECT_LT(now_s(), begin_s + 1) << "a bootstrap server waits for its answer";
         EXPECT_TRUE(within(60, hears_all));
         EXPECT_TRUE(successor.heard.ends_with("m9"));
+    });
+}
+
+TEST(Applications, AreObservedInOtherValuesBehindANewRegistration) {
+    run_served([](Manager& server) {
+        Application one;
+        EXPECT_EQ(one.create(3303, 1), 0);
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        for (int i = 0; i < 255; ++i) ASSERT_EQ(observe(server, i), "ack") << i;
+        create_observed(one, {&server});
+        registration_update(context(), 0, false);
+        EXPECT_EQ(server.receive(10).path, "/rd/5a");
+        server.answer(coap::kNotFound);
+        EXPECT_TRUE(server.next(60).starts_with("POST /rd?"));
+        EXPECT_EQ(one.remove(3303, 0), 0);
+        EXPECT_EQ(observe(server, 255), "ack");
+        EXPECT_EQ(one.ended, "/3303/0") << "which nobody can need";
+        EXPECT_EQ(observe(server, 256), "ack");
+        EXPECT_EQ(one.ended, "0") << "the oldest, and no other";
     });
 }
 

@@ -26,10 +26,11 @@ constexpr std::uint32_t kQuietSeconds = 5;
 
 struct Watcher {
     Watcher* next;
-    lwm2m_handle application;  // that knows of it
-    bool is_due;               // to be told
-    bool is_put_off;           // as the application had no room
-    bool has_ended;            // with its server; the application has yet to hear of that
+    lwm2m_handle application;    // that knows of it
+    bool is_due;                 // to be told
+    bool is_put_off;             // as the application had no room
+    bool has_ended;              // with its server; the application has yet to hear of that
+    std::uint32_t registration;  // in which the server has asked, by number
     // The CoAP message ids of the last ones: more may have left when the first one's reset comes.
     std::uint16_t notifications[4];
     lwm2m_info request;  // without a payload
@@ -100,6 +101,12 @@ bool is_idle(const Watcher& watcher) {
            watcher.has_ended || is_replaced(watcher);
 }
 
+// Its server has taken a registration since: it may have forgotten it, or go on with it.
+bool is_doubtful(const Watcher& watcher) {
+    const lwm2m_server* const server = find_server(server_of(id_of(watcher.request)));
+    return server != nullptr && server->registrations != watcher.registration;
+}
+
 // Whether the server has answered the update that lists the instance. An application that notified
 // a silent one would have to wait, and the others with it.
 bool is_up_to_date(const lwm2m_server& server) {
@@ -108,9 +115,11 @@ bool is_up_to_date(const lwm2m_server& server) {
 }
 
 Watcher* add(Watcher*& place, lwm2m_handle application, const lwm2m_info& request) {
+    const lwm2m_server* const server = find_server(server_of(id_of(request)));
+    const std::uint32_t registration = server != nullptr ? server->registrations : 0;
     auto* const made = static_cast<Watcher*>(lwm2m_malloc(sizeof(Watcher)));
     if (made == nullptr) return nullptr;
-    *made = {place, application, false, false, false, {}, request};
+    *made = {place, application, false, false, false, registration, {}, request};
     made->request.payload = nullptr;
     made->request.payload_length = 0;
     return place = made;
@@ -199,11 +208,14 @@ bool lwm2m_service::make_room(lwm2m_handle application, const lwm2m_info& reques
         std::size_t count = 0;
         for (const Watcher& it : each(watchers)) count += counts(it);
         if (count < most) return true;
-        const Watcher* oldest = nullptr;
-        for (const Watcher& it : each(watchers)) {
-            if (counts(it) && is_idle(it)) oldest = &it;
-        }
-        return oldest != nullptr && end(*oldest);
+        const auto end_oldest = [=](bool (*may_go)(const Watcher&)) {
+            const Watcher* oldest = nullptr;
+            for (const Watcher& it : each(watchers)) {
+                if (counts(it) && may_go(it)) oldest = &it;
+            }
+            return oldest != nullptr && end(*oldest);
+        };
+        return end_oldest(is_idle) || end_oldest(is_doubtful);
     };
     return has_room(kMostWatchers,
                     [=](const Watcher& it) { return it.application == application; }) &&
