@@ -1,5 +1,7 @@
 #include "m2m/lwm2m/core/access_control.h"
 
+#include <bit>
+
 #include "m2m/lwm2m/base/base.h"
 #include "m2m/lwm2m/core/context.h"
 #include "m2m/lwm2m/core/fields.h"
@@ -46,6 +48,12 @@ Entry* find_own_entry(const AccessRecord& record, int short_server_id) {
     return find_entry<Entry>(record.entries, [&](const Entry& entry) {
         return entry.short_server_id == short_server_id;
     });
+}
+
+// Its own, or the one for those without.
+const Entry* find_entry_for(const AccessRecord& record, int short_server_id) {
+    const Entry* entry = find_own_entry(record, short_server_id);
+    return entry != nullptr ? entry : find_own_entry(record, kAnyServer);
 }
 
 // Of one server, or of all with -1.
@@ -153,13 +161,33 @@ bool needs_no_right(const Lwm2mCoreContext* context, int operation, int object) 
     return Lwm2mCore_GetServerCount(context) == 1;
 }
 
+int count_rights(const AccessRecord& record, int short_server_id) {
+    const Entry* entry = find_entry_for(record, short_server_id);
+    const bool has_any = entry != nullptr && is_server_id(short_server_id);
+    return has_any ? std::popcount<unsigned>(entry->rights) : 0;
+}
+
+// What a server has owned whose account has gone is for the one with the most rights there: of
+// several the one with the lowest id, and where none has any, all of them.
+bool owns(const Lwm2mCoreContext* context, int short_server_id, const AccessRecord& record) {
+    if (record.owner == short_server_id) return true;
+    if (!is_server_id(record.owner) || Lwm2mServer_Find(context, record.owner) != nullptr)
+        return false;
+    const int rights = count_rights(record, short_server_id);
+    return find_entry<Server>(context->servers, [&](const Server& other) {
+               const int others = count_rights(record, other.short_server_id);
+               const bool comes_first = others != 0 && other.short_server_id < short_server_id;
+               return others > rights || (others == rights && comes_first);
+           }) == nullptr;
+}
+
 int check_owner(const Lwm2mCoreContext* context, int short_server_id, int operation, int instance) {
     const AccessRecord* record = find_record(context, instance);
     if (record == nullptr) {
         AGENT_TRACE(LOG, "Operation %d on ACLOBject. No info detected.", operation);
         return kUnauthorized;
     }
-    if (record->owner == short_server_id) return kOk;
+    if (owns(context, short_server_id, *record)) return kOk;
     AGENT_TRACE(LOG, "Operation %d on ACLOBject. SSID %d is not the owner [%d].", operation,
                 short_server_id, record->owner);
     return kUnauthorized;
@@ -191,9 +219,8 @@ int Lwm2mACL_CheckAccess(const Lwm2mCoreContext* context, int short_server_id, i
     int result = kUnauthorized;
     for (const AccessRecord& record : entries<AccessRecord>(context->access_records)) {
         if (record.object != object || record.object_instance != instance) continue;
-        const Entry* entry = find_own_entry(record, short_server_id);
-        if (entry == nullptr) entry = find_own_entry(record, kAnyServer);
-        if (record.owner == short_server_id) {
+        const Entry* entry = find_entry_for(record, short_server_id);
+        if (owns(context, short_server_id, record)) {
             result = kOk;
         } else if (entry != nullptr) {
             result = (entry->rights & operation) != 0 ? kOk : kUnauthorized;
@@ -209,9 +236,9 @@ bool Lwm2mACL_MayAddRecord(const Lwm2mCoreContext* context, int short_server_id,
     const AccessRecord* added = find_record(context, record_instance);
     if (added == nullptr || needs_no_right(context, kMayWrite, kAccessControlObject)) return true;
     return find_entry<AccessRecord>(context->access_records, [&](const AccessRecord& record) {
-               return &record != added && record.owner != short_server_id &&
-                      record.object == added->object &&
-                      record.object_instance == added->object_instance;
+               return &record != added && record.object == added->object &&
+                      record.object_instance == added->object_instance &&
+                      !owns(context, short_server_id, record);
            }) == nullptr;
 }
 

@@ -122,8 +122,8 @@ void tell_bootstrapped() {
     servers().brant_lwm2m_utils_urc_srv("BOOTSTRAPPED", 0);
 }
 
-// Loads the records that memory lacks; perhaps only those that one of its servers owns.
-void load_rights_in_use(Lwm2mCoreContext* context, bool only_of_servers) {
+// Loads the records that memory lacks.
+void load_rights_in_use(Lwm2mCoreContext* context) {
     const char* directory = context->working_dir;
     const TreeKind tree = Lwm2mCore_CheckWorkingDir(directory);
     const auto list = read_object_list(directory, tree);
@@ -134,10 +134,6 @@ void load_rights_in_use(Lwm2mCoreContext* context, bool only_of_servers) {
         }
         const std::string file = path_in(directory, tree, file_name_of({object, instance}));
         Lwm2mCore_LoadObjectsFromFile(context, file.c_str(), nullptr);
-        const int owner = Lwm2mACL_OwnerOf(context, instance);
-        if (only_of_servers && Lwm2mServer_Find(context, owner) == nullptr) {
-            Lwm2mCore_Delete(context, kInternal, object, instance, -1, -1, true);
-        }
     }
 }
 
@@ -167,9 +163,8 @@ void save_bootstrap(Lwm2mCoreContext* context) {
     if (!Lwm2mCore_hasObjectBootstrappedFromServer(context, kAccessControlObject)) {
         AGENT_TRACE(LOG, "##### ACL adding ##### %s", context->working_dir);
         // What a server has made stays its own. A full flash has no room for that tree.
-        const bool has_tree =
-            Lwm2mCore_LoadBootstrapObjects(context, context->working_dir, kAccessControlObject);
-        load_rights_in_use(context, has_tree);
+        Lwm2mCore_LoadBootstrapObjects(context, context->working_dir, kAccessControlObject);
+        load_rights_in_use(context);
     }
     context->has_unsaved_accounts =
         !keep_copy(context->working_dir) || !Lwm2mCore_saveBootstrappedValuesFromMemory(context);
@@ -385,7 +380,7 @@ bool Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context) {
 
 void Lwm2mCore_GiveUpBootstrap(Lwm2mCoreContext* context) {
     const bool writes_to_file = std::exchange(context->writes_to_file, false);
-    load_rights_in_use(context, false);
+    load_rights_in_use(context);
     // Rights that this bootstrap has given are not the next one's, which may finish without any.
     for (Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
         if (entry.path.object == kAccessControlObject) drop(&entry);

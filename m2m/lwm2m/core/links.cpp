@@ -65,7 +65,7 @@ void join_register_links(const Lwm2mCoreContext* context, int object, std::strin
         }
         join(list, link_of({object, id}));
         const int server = short_server_id_of(context, object, id);
-        if (server > 0 && server < kNoServer) *list += text_of(";ssid=%d", server);
+        if (is_server_id(server)) *list += text_of(";ssid=%d", server);
     }
 }
 

@@ -325,6 +325,11 @@ TEST_P(BootstrapEnd, LeavesAServerTheInstancesThatItHasMade) {
         give_server(agent, 1, 7);
         end_bootstrap(agent);
         EXPECT_EQ("205 7", agent.get("/2/1/3"));
+
+        begin_bootstrap(agent);
+        give_server(agent, 1, 8);
+        finish_bootstrap(agent);
+        EXPECT_EQ("205 7", agent.get("/2/1/3")) << "no host's, which nobody could delete";
     });
 }
 

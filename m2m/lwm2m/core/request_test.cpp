@@ -330,6 +330,37 @@ TEST(Request, RightsDecideWhenThereAreTwoServers) {
     });
 }
 
+TEST(Request, WhatAServerWithoutAnAccountOwnsIsForThoseWithTheMostRightsThere) {
+    run([] {
+        const struct {
+            std::string rights;
+            const char* answers;  // to 101 and 102
+        } cases[] = {
+            {"2_103=15\n3_0=103\n", "204204"},
+            {"2_101=1\n2_102=3\n3_0=103\n", "401204"},
+            {"2_0=1\n3_0=103\n", "204401"},    // the others may still only read
+            {"2_0=1\n3_0=65535\n", "401401"},  // the host's
+        };
+        provision(kAgentAtt);
+        put_server(kAgentAtt, 2, 102, 5690);
+        for (int id = 0; id < 4; ++id) {
+            const std::string name = std::to_string(id);
+            put_default(kAgentAtt, ("9000_" + name).c_str(), "1_0=5\n");
+            put_default(kAgentAtt, ("2_" + name).c_str(),
+                        "0_0=9000\n1_0=" + name + "\n" + cases[id].rights);
+        }
+        Agent agent({.define = define_objects});
+        for (int id = 0; id < 4; ++id) {
+            std::string answers;
+            for (const int port : {kServerPort, 5690}) {
+                agent.port = port;
+                answers += agent.write("/9000/" + std::to_string(id) + "/1", "6");
+            }
+            EXPECT_EQ(cases[id].answers, answers) << cases[id].rights;
+        }
+    });
+}
+
 TEST(Request, TheRegisteredServerWinsAmongAccountsAtOneAddress) {
     run([] {
         provision(kAgentAtt);

@@ -37,6 +37,7 @@ inline constexpr int kVzwResource = 30000;  // in the Security and the Server ob
 inline constexpr int kNoServer = 0xFFFF;    // as a short server id
 // Stands for the bootstrap server, whatever number its account has been given.
 inline constexpr int kBootstrapServerId = 0;
+constexpr bool is_server_id(int short_id) { return short_id > 0 && short_id < kNoServer; }
 inline constexpr std::size_t kUriSize = 256;
 
 struct Key {
