@@ -3,8 +3,6 @@
 
 #include <utility>
 
-#include "core/storage/efs/efs.h"
-#include "dataservices/iot_app/lwm2m/engine/files.h"
 #include "dataservices/iot_app/psm/client/dxi_psm.h"
 
 IOTAPP_LOG_SOURCE("lwm2m_psm");
@@ -14,18 +12,6 @@ using namespace lwm2m_client;
 namespace {
 
 constexpr int kNoWindow = -1, kNoContext = -2, kNoMemory = -3, kNoNode = -7;
-
-// The time of the last vote, of the client's next turn, and the window that it has voted for:
-// start, end, and whether it needs the modem; and `away_since`. Files of older firmware end behind
-// the turn, or lack `away_since`.
-constexpr char kNextTurnFile[] = "/datatx/lwm2m/next_turn";
-// The window for want of a network begins between the first and the last, and another start serves
-// the client from the second on.
-constexpr std::uint32_t kShortestRestSeconds = 900, kUsualRestSeconds = 3600,
-                        kLongestRestSeconds = 86'400;
-// Many a module takes half a minute to find its network, at each start. One that takes longer finds
-// it at the next one.
-constexpr std::uint32_t kShortestPatienceSeconds = 60, kNextPatienceSeconds = 120;
 
 lwm2m_psm_context* psm_of(const lwm2m_context* context) {
     return context != nullptr ? context->psm : nullptr;
@@ -50,84 +36,6 @@ int withdraw_vote(lwm2m_psm_context& psm) {
     LWM2M_LOG(HIGH, " LWM2M vote for PSM cancelled successfully.");
     psm.has_voted = false;
     return 0;
-}
-
-std::uint32_t end_of_vote(const lwm2m_psm_context& psm) { return later(psm.vote_time, psm.start); }
-
-void store_next_turn(const lwm2m_psm_context& psm) {
-    std::uint8_t bytes[24];
-    ByteWriter out(bytes);
-    out.le32(psm.vote_time);
-    for (const std::uint32_t left : {psm.turn, psm.start, psm.end})
-        out.le32(later(psm.vote_time, left));
-    out.le32(psm.needs_modem);
-    out.le32(lwm2m_client_data.away_since);
-    if (!replace_file(kNextTurnFile, bytes)) LWM2M_LOG(ERROR, "The next turn cannot be stored");
-}
-
-// Until the last moment for an update; `UINT32_MAX` without one.
-std::uint32_t time_to_update(const lwm2m_context& context, std::uint32_t now) {
-    std::uint32_t least = UINT32_MAX;
-    for (const lwm2m_server& server : each(context.servers)) {
-        const std::uint32_t end = registration_end(server),
-                            last = end - std::min(end, cfg_info.transport_guard);
-        if (is_registered(server) && last > now) least = std::min(least, last - now);
-    }
-    return least;
-}
-
-// Servers that are content to hear of the client once a month need no start each hour. Without
-// `PER_REGSTATUS_FEAT` a start forgets what they observe.
-std::uint32_t longest_rest(const lwm2m_context& context) {
-    constexpr std::uint32_t kStartsBetweenTwoNews = 24;
-    if (context.servers == nullptr || !cfg_info.per_regstatus_feat) return kUsualRestSeconds;
-    std::uint32_t quiet_s = UINT32_MAX;
-    for (const lwm2m_server& server : each(context.servers)) lower(&quiet_s, server.lifetime);
-    for (const lwm2m_observed& observed : each(context.observed)) {
-        for (const lwm2m_watcher& watcher : each(observed.watchers)) {
-            const Periods periods = periods_of(observed, watcher);
-            if (observed.path.has(LWM2M_URI_RESOURCE)) {
-                lower(&quiet_s, periods.pmin);
-            } else if (periods.most() != 0) {  // no change of a part is told
-                lower(&quiet_s, periods.most());
-            }
-        }
-    }
-    return std::clamp(quiet_s / kStartsBetweenTwoNews, kUsualRestSeconds, kLongestRestSeconds);
-}
-
-void rest_without_network(lwm2m_context* context) {
-    lwm2m_psm_context& psm = *context->psm;
-    auto& client = lwm2m_client_data;
-    const std::uint32_t now = lwm2m_gettime();
-    const std::uint32_t left_s = client.is_roaming ? UINT32_MAX : time_to_update(*context, now);
-    // Before its turn it waits only where a rest would cost a registration.
-    const bool is_patient = !client.is_roaming && (now >= client.next_turn ||
-                                                   left_s < kShortestRestSeconds || psm.has_host);
-    const std::uint32_t least_s =
-        client.away_since == 0 ? kShortestPatienceSeconds : kNextPatienceSeconds;
-    const std::uint32_t patience_s = is_patient ? std::max(cfg_info.ack_timeout, least_s) : 0;
-    if (client.without_network_since == 0 || !client.has_power_saving ||
-        now < later(client.without_network_since, patience_s) ||
-        (psm.has_voted && now < end_of_vote(psm))) {
-        return;
-    }
-    LWM2M_LOG(HIGH, "There is no network that the client may use");
-    if (now < client.next_turn) {
-        // Started for others, who may always be done before there is a network.
-        psm.start = psm.end = psm.turn = client.next_turn - now;
-    } else {
-        if (client.away_since == 0) client.away_since = now;
-        const std::uint32_t away_s = now - client.away_since;
-        psm.start =
-            std::clamp(std::min(left_s, away_s) / 2, kShortestRestSeconds, longest_rest(*context));
-        psm.end = std::max(std::min(left_s, away_s + kUsualRestSeconds), psm.start);
-        // Others that start each hour count it from start to start.
-        psm.turn = std::min(psm.start, kUsualRestSeconds);
-        psm.turn -= std::min(psm.turn, patience_s);
-    }
-    psm.needs_modem = true;
-    lwm2m_psm_vote(context);
 }
 
 void compute_all(lwm2m_context* context) {
@@ -230,11 +138,6 @@ int adopt(const lwm2m_context& context, const psm_wake_interval& common) {
     psm.needs_modem = common.needs_modem;
     lwm2m_client_data.away_since = 0;
     return 0;
-}
-
-// The client goes on: what it has voted for want of one does not hold any more.
-void note_network(lwm2m_context* context) {
-    if (std::exchange(lwm2m_client_data.without_network_since, 0) != 0) vote_for_all(context);
 }
 
 // The main loop has yet to hear of it, and waits for the next one. Until then a server seems to be
@@ -466,45 +369,6 @@ void lwm2m_psm_handle_event(lwm2m_context* context, psm_status status, psm_reaso
 }
 
 namespace lwm2m_client {
-
-std::uint32_t read_next_turn() {
-    // The module is switched on earlier by the time that it takes, and by up to a minute that the
-    // network has it draw.
-    constexpr std::uint32_t kLeadSeconds = 120;
-    File file(kNextTurnFile, kEfsRead);
-    std::uint8_t bytes[8];
-    if (!file.is_open() || file.read(bytes) != File::Read::kWhole) return 0;
-    ByteReader in(bytes);
-    const std::uint32_t voted = lwm2m_stored_time(in.le32()), turn = in.le32(),
-                        now = lwm2m_gettime();
-    const bool is_of_this_clock = voted <= now;
-    lwm2m_client_data.has_slept = is_of_this_clock;
-    if (!is_of_this_clock) return 0;
-    std::uint8_t rest[12];
-    const bool has_window = file.read(rest) == File::Read::kWhole;
-    if (file.read(std::span(bytes).first(4)) == File::Read::kWhole)
-        lwm2m_client_data.away_since = ByteReader(bytes).le32();
-    if (turn <= later(now, kLeadSeconds)) return 0;
-    if (has_window) {
-        ByteReader window(rest);
-        const std::uint32_t start = window.le32(), end = window.le32();
-        const psm_vote_window vote{0, psm_in(start - now), psm_in(end - now), window.le32()};
-        psm_client_announce(&vote);
-    }
-    return turn;
-}
-
-void forget_next_turn() {
-    lwm2m_client_data.next_turn = 0;
-    efs_unlink(kNextTurnFile);
-}
-
-WithoutNetwork::WithoutNetwork(std::uint32_t since) {
-    if (lwm2m_client_data.without_network_since == 0)
-        lwm2m_client_data.without_network_since = since;
-}
-
-WithoutNetwork::~WithoutNetwork() { note_network(context()); }
 
 int vote_for_server(lwm2m_context* context, std::uint16_t short_id) {
     if (psm_of(context) == nullptr) return kNoContext;

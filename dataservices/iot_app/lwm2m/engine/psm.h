@@ -4,15 +4,16 @@
 // again; when all have one, the client votes for what the earliest have in common. One without a
 // window keeps the module awake: as long as messages come and go, and for `ACK_TIMEOUT` after the
 // last, while something waits to be sent, and during a bootstrap. psm_windows.cpp computes a
-// window, and psm.cpp keeps the nodes and the vote. Each step brings all nodes up to date, and each
-// message withdraws the vote.
+// window, psm.cpp keeps the nodes and the vote, and next_turn.cpp keeps what was voted for while
+// the module is off. Each step brings all nodes up to date, and each message withdraws the vote.
 //
-// While the client waits for a network that it may use, nothing of that can be done. It then stays
-// awake for `ACK_TIMEOUT`, but a minute at least, and two after a rest in vain. Then it votes for a
-// window in which the others choose the moment. That begins within the hour, or within a day where
-// nobody expects news soon. It is the longer the longer the network is away, but ends in time for
-// the next update. Another start is the client's turn after an hour. Before, it does not wait, and
-// votes for that turn; nor does it wait when the module roams.
+// While the client waits for a network that it may use, nothing of that can be done, and
+// no_network.cpp votes. The client then stays awake for `ACK_TIMEOUT`, but a minute at least, and
+// two after a rest in vain. Then it votes for a window in which the others choose the moment. That
+// begins within the hour, or within a day where nobody expects news soon. It is the longer the
+// longer the network is away, but ends in time for the next update. Another start is the client's
+// turn after an hour. Before, it does not wait, and votes for that turn; nor does it wait when the
+// module roams.
 //
 // The calls answer 0; -1; -2 without a PSM context; -3 without memory; -7 for an unknown node.
 #pragma once
@@ -98,10 +99,16 @@ inline bool may_sleep(const lwm2m_context& context) {
 // then the client has something to do. Else the others sleep no longer than that vote allows, also
 // before the client has joined.
 std::uint32_t read_next_turn();
-void forget_next_turn();  // from now on only a new vote tells it
+void store_next_turn(const lwm2m_psm_context& psm);  // when the module goes off
+void forget_next_turn();                             // from now on only a new vote tells it
 
 // For some minutes the network has ended each data call soon.
 inline bool is_network_unsteady() { return lwm2m_gettime() < lwm2m_client_data.unsteady_until; }
+
+// Votes when the client has waited long enough for a network.
+void rest_without_network(lwm2m_context* context);
+// The client goes on: what it has voted for want of one does not hold any more.
+void note_network(lwm2m_context* context);
 
 // For the scope of a wait. It has begun before where a network has come that did not last.
 class WithoutNetwork {
