@@ -113,8 +113,10 @@ class AnswerMemory {
         const std::uint32_t used_s = has_more ? now_s : now_s - kLongestPauseS;
         for (Entry** link = &wholes_; *link != nullptr; link = &(*link)->next) {
             if ((*link)->mark.sum != what) continue;
-            if (std::ranges::equal((*link)->answer(), whole.content))
-                return void((*link)->kept_s = used_s);
+            // In two formats the same bytes are two contents.
+            const bool is_same = (*link)->mark.id == whole.format &&
+                                 std::ranges::equal((*link)->answer(), whole.content);
+            if (is_same) return void((*link)->kept_s = used_s);
             remove(link);
             break;
         }

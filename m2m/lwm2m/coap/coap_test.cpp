@@ -147,6 +147,21 @@ TEST(AgentCoap, ALongValueGoesInBlocks) {
     });
 }
 
+// The same bytes were read before in the format's old number.
+TEST(AgentCoap, AllBlocksOfAValueAreInTheFormatOfTheFirst) {
+    run_registered([](Registered& one) {
+        for (const std::uint16_t format : {kOldTlv, kTlv}) {
+            for (const std::uint32_t number : {0, 1}) {
+                const Message read{.code = coap_kit::kGet,
+                                   .uri_path = "3300/0",
+                                   .accept = format,
+                                   .block2 = Block{number, false, 512}};
+                EXPECT_EQ(format, one.ask(read).message().content_format) << number;
+            }
+        }
+    });
+}
+
 // Servers refresh an observation by its token, and drop a number that is no higher than the last.
 TEST(AgentCoap, AnObservationThatIsRefreshedGoesOnCounting) {
     run_registered([](Registered& one) {
