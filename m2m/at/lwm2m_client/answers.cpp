@@ -291,20 +291,25 @@ lwm2m_app_data message_for(const Request& request, std::uint8_t code) {
     return data;
 }
 
+// What the server accepts, if that can carry the values. TLV can carry all.
+std::uint16_t format_for(const Request& request, const lwm2m_value& values) {
+    if (is_discover(request)) return LWM2M_CONTENT_LINK;
+    const std::uint16_t accepted = request.info.content_format;
+    const bool is_plain = request.path.has(LWM2M_URI_RESOURCE) && !values.is_container();
+    const bool suits = accepted == LWM2M_CONTENT_TEXT ||
+                       (accepted == LWM2M_CONTENT_OPAQUE && values.type == LWM2M_TYPE_OPAQUE);
+    return is_plain && suits ? accepted : +LWM2M_CONTENT_TLV;
+}
+
 // The payload is the caller's.
 int encode_draft(const Request& request, lwm2m_app_data& data) {
     if (draft.id != request.id) return kNoData;
     if (pieces.is_open()) return kNoContinuation;
     lwm2m_value* const top = node_at(request.path);
     if (top == nullptr) return kNoMemory;
-    const bool is_resource = request.path.has(LWM2M_URI_RESOURCE);
-    const std::span<lwm2m_value> values = is_resource ? std::span(top, 1) : children_of(*top);
-
-    std::uint16_t format = is_discover(request) ? +LWM2M_CONTENT_LINK : request.info.content_format;
-    if ((format == LWM2M_CONTENT_TEXT || format == LWM2M_CONTENT_OPAQUE) &&
-        (!is_resource || top->is_container())) {
-        format = LWM2M_CONTENT_TLV;
-    }
+    const std::span<lwm2m_value> values =
+        request.path.has(LWM2M_URI_RESOURCE) ? std::span(top, 1) : children_of(*top);
+    const std::uint16_t format = format_for(request, *top);
     const lwm2m_obj_info path{data.obj_mask, data.object_id, data.instance_id, data.resource_id,
                               data.resource_instance_id};
     std::uint8_t* payload = nullptr;
