@@ -160,8 +160,9 @@ int dxi_Net_LWM2M_Cancel_Observe_new(lwm2m_handle handle, const lwm2m_observe_in
 
 // ---- Answering servers
 
-// Text and opaque turn into TLV unless the path is one plain resource. `attributes` count for the
-// link format, and may be null.
+// Text and opaque turn into TLV unless the path is one plain resource. An answer for an instance or
+// object is then called so by itself; one for a resource of several values has to name 11542.
+// `attributes` count for the link format, and may be null.
 int dxi_Net_LWM2M_Encode_Data(lwm2m_handle handle, const lwm2m_obj_info* path,
                               const lwm2m_value* values, std::uint32_t count,
                               const lwm2m_write_attributes* attributes, std::uint16_t format,

@@ -133,6 +133,15 @@ struct Outgoing {
     std::optional<std::uint16_t> sent_id;
 };
 
+// Text and opaque carry one value. Of a whole instance or object `dxi_Net_LWM2M_Encode_Data` has
+// made TLV, whatever it was asked for.
+std::uint16_t format_of(const lwm2m_app_data& data) {
+    const bool is_for_one =
+        data.content_format == LWM2M_CONTENT_TEXT || data.content_format == LWM2M_CONTENT_OPAQUE;
+    const bool is_resource = (data.obj_mask & LWM2M_URI_RESOURCE) != 0;
+    return is_for_one && !is_resource ? +LWM2M_CONTENT_TLV : data.content_format;
+}
+
 bool fill(coap_session_id session, coap_message* message, const lwm2m_app_data& data) {
     if (data.msg_type == LWM2M_APP_NOTIFICATION) coap_set_observe(message, data.observe_number);
     coap_set_token(message, data.msg_id, data.msg_id_len - kShortIdSize);
@@ -142,7 +151,7 @@ bool fill(coap_session_id session, coap_message* message, const lwm2m_app_data& 
         if (coap_set_location_path(message, location) == 0) return false;
     }
     if (data.code != coap::kContent) return true;
-    coap_set_content_format(message, data.content_format);
+    coap_set_content_format(message, format_of(data));
     return data.payload_length == 0 ||
            dxi_Coap_Set_Payload(session, message, data.payload, data.payload_length) == coap::kOk;
 }

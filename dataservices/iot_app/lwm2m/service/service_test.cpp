@@ -201,6 +201,34 @@ TEST(Applications, AreToldWhatBecomesOfTheirAnswers) {
     });
 }
 
+// The server has named no format, and the application asks for what the request has.
+TEST(Applications, AnswerForAWholeInstanceInTlvThatIsCalledSo) {
+    run_served([](Manager& server) {
+        Application one;
+        ASSERT_EQ(one.create(3303, 0), 0);
+        list_end(server);
+        for (const std::string path : {"/3303/0/1", "/3303/0"}) {
+            ASSERT_EQ(server.ask("get " + path), "ack");
+            lwm2m_app_data data = one.answer(coap::kContent);
+            data.content_format = one.last.content_format;
+            const lwm2m_obj_info named{data.obj_mask, 3303, 0, 1, 0};
+            lwm2m_value value{};
+            value.type = LWM2M_TYPE_INTEGER;
+            value.id = 1;
+            value.value.integer = 5;
+            std::uint8_t* payload = nullptr;
+            ASSERT_EQ(
+                dxi_Net_LWM2M_Encode_Data(one.handle, &named, &value, 1, nullptr,
+                                          data.content_format, &payload, &data.payload_length),
+                0);
+            const heap::Ptr<std::uint8_t> own(payload);
+            data.payload = payload;
+            ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
+            EXPECT_EQ(server.next(), path == "/3303/0" ? "2.05 0xc10105" : "2.05 5");
+        }
+    });
+}
+
 TEST(Applications, HaveTheirObjectsBackAfterARestart) {
     lwm2m_service_connect();
     testing_client::run([] {
