@@ -256,6 +256,30 @@ TEST(EfsStdio, ModesAndLimits) {
     EXPECT_ERROR(efs_stdio_fileno(nullptr), 1009);
 }
 
+// A log that is full deletes its oldest file, and writes the record again.
+TEST(EfsStdio, AnItemThatFindsNoRoomCanBeWrittenAgain) {
+    flash::file_capacity(7 * flash::kFileBlock);
+    for (const std::uint32_t size : {20, 1500}) {  // the second is larger than the buffer
+        const Folder folder;
+        EXPECT_EQ(put("oldest", std::string(3 * flash::kFileBlock, 'x')), 0);
+        efs_stream* log = efs_stdio_open("log", "a");
+        std::string text;
+        int refused = 0;
+        for (int i = 0; text.size() < 5 * flash::kFileBlock; ++i) {
+            const std::string item(size, 'a' + i % 26);
+            text += item;
+            if (efs_stdio_write(item.data(), size, 1, log) == 1) continue;
+            ++refused;
+            EXPECT_EQ(content("log").size() % size, 0u);
+            EXPECT_EQ(efs_unlink("oldest"), 0);
+            EXPECT_EQ(efs_stdio_write(item.data(), size, 1, log), 1u);
+        }
+        EXPECT_EQ(efs_stdio_close(log), 0);
+        EXPECT_EQ(refused, 1);
+        EXPECT_EQ(content("log"), text);
+    }
+}
+
 TEST(EfsMd5, IsTheDigestOfAllParts) {
     efs_md5_context context;
     std::uint8_t digest[16];

@@ -13,6 +13,7 @@
 #include "core/kernel/testing.h"
 #include "core/storage/efs/efs.h"
 #include "core/storage/efs/protected_paths.h"
+#include "core/storage/efs/testing.h"
 #include "m2m/m2mb/os/os.h"
 #include "platform/flash/testing.h"
 
@@ -345,6 +346,15 @@ TEST(Streams, MoveLines) {
         EXPECT_EQ(m2mb_fs_get_errno_value(), 9u);
         *efs_errno_ptr() = 305;
         EXPECT_EQ(m2mb_fs_get_errno_value(), 5u);
+
+        file = m2mb_fs_fopen("lines", "w");
+        std::string text;
+        EXPECT_TRUE(testing_flash::fills_up(1, [&] {
+            while (m2mb_fs_fputs("a line\n", file) == 0) text += "a line\n";
+        }));
+        EXPECT_EQ(m2mb_fs_fputs("there is room\n", file), 0);
+        EXPECT_EQ(m2mb_fs_fclose(file), 0);
+        EXPECT_EQ(testing_efs::content("lines"), text + "there is room\n");
     });
 }
 
