@@ -263,7 +263,9 @@ int ini_app_del(const char* name) {
         const int index = index_of(settings.entries, name);
         if (index < 0) return false;
         m2mb_DeleteItemFromList(settings.entries, index);
-        if (m2mb_DestroyEmptyList(&settings.entries) != 0) return save(settings);
+        const bool is_last = m2mb_DestroyEmptyList(&settings.entries) == 0;
+        // The run mode is the host's, and holds for the next application, too.
+        if (!is_last || settings.run_mode != M2MB_APP_RUN_NONE) return save(settings);
         return efs_unlink(kPath) == 0;
     });
 }

@@ -35,7 +35,7 @@ std::uint32_t ini_app_get_delay_mode();  // seconds
 M2MB_LIST_T* ini_app_get_list();
 
 int ini_app_add(const char* name, bool run = true);  // the image must exist; up to 255
-int ini_app_del(const char* name);                   // the last one takes the file with it
+int ini_app_del(const char* name);                   // the last one leaves at most the run mode
 int ini_app_mod_m2m_fields(std::uint32_t delay, std::uint32_t run_mode);  // delay up to 60
 
 int ini_app_get(const char* name, M2MB_APP_INI_ENTRY_T* out);

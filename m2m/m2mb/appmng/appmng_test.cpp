@@ -118,6 +118,10 @@ TEST(AppIni, WritesTheWholeFile) {
         EXPECT_EQ(1, ini_app_del("b.bin"));
         EXPECT_EQ(0, ini_app_del("b.bin"));
         EXPECT_EQ(1, ini_app_del("a.bin"));
+        EXPECT_EQ("\r\n[m2m]\r\nrun=1\r\ndelay=0\r\n", content(kList)) << "for the next one";
+        EXPECT_EQ(1, ini_app_add("b.bin"));
+        EXPECT_EQ(1, ini_app_mod_m2m_fields(0, 0));
+        EXPECT_EQ(1, ini_app_del("b.bin"));
         EXPECT_EQ("(none)", content(kList));
     });
 }
