@@ -119,6 +119,25 @@ TEST(Bootstrap, FollowsWithinAnHourOnAServerThatFails) {
     });
 }
 
+// Many networks end a call that is idle for half an hour. The next one begins with another attempt.
+TEST(Bootstrap, FollowsOnASilentServerAlsoWhereNoDataCallLastsForAnHour) {
+    run([] {
+        constexpr int kHour = 3600;
+        Manager bootstrap, server;
+        put(lwm2m_client::kCarrierFile,
+            "APN_NAME=internet\nSHORT_SERVER_ID1=101\nBS_IF_REG_FAILS=1\n;");
+        start_unprovisioned(bootstrap, "ENABLE_PSM=0;");
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        lead_to(server.uri(), bootstrap);
+        const double first_s = now_s();
+        while (!bootstrap.receive(kHour / 3)) {
+            ASSERT_LT(now_s(), first_s + 4 * kHour);
+            script("call drop 0 36");
+        }
+        EXPECT_GT(now_s(), first_s + kHour);
+    });
+}
+
 // A module that sleeps does not wait for a cycle without asking: the server may only be away.
 TEST(Bootstrap, FollowsAfterACycleInWhichABusyServerWasAskedAgainAndAgain) {
     run([] {

@@ -61,7 +61,8 @@ void repeat_update_later(lwm2m_server* server);
 // A lost update is repeated before its time. Where that is in vain, the pause begins anew, but does
 // not grow.
 void repeat_update_at_once(lwm2m_server& server);
-// The same for a registration or a bootstrap in vain.
+// The same for a registration or a bootstrap in vain, but a registration's next pause grows by what
+// has passed of this one.
 void retry_at_once(lwm2m_server& server);
 
 }  // namespace lwm2m_client
