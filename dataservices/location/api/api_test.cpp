@@ -287,6 +287,19 @@ TEST(Batching, GoesOnAfterAReadThatWasRefusedOrLost) {
     });
 }
 
+TEST(Batching, HandsOnWhatTheEngineTellsLate) {
+    run([] {
+        configure("BATCH_SIZE=8\n");
+        Client client;
+        script("late loc 63 1500");
+        const std::uint32_t id = client.api->startBatching({16, 1000, 0, 0});
+        sleep_ms(12'500);
+        client.api->getBatchedLocations(id, 0xFFFFFFFF);
+        sleep_ms(200);
+        EXPECT_EQ(client.batches, (Numbers{1, 1, 1, 1, 1, 7}));
+    });
+}
+
 TEST(Geofences, ReachAClientThatHasNothingElseOnce) {
     run([] {
         const LocationCallbacks& all = Client::kCallbacks;

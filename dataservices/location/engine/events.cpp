@@ -75,11 +75,20 @@ void GeonApiV02::onEvent(std::uint32_t id, const void* payload) {
 
 void GeonApiV02::onResponse(std::uint32_t id, const void* payload) {
     if (id != kLocGetTerrestrialFix) {
-        if (loc_sync_process_ind(client_, id, payload) || id != kLocAddGeofence) return;
-        // Nobody has waited for this answer: the request counts as failed, so the geofence goes
-        // again.
-        if (const auto& late = as<loc_add_geofence_ind>(payload); late.geofence_present)
-            task_.post("MsgLateGeofence", [this, fence = late.geofence] { removeGeofence(fence); });
+        if (loc_sync_process_ind(client_, id, payload)) return;
+        // Nobody has waited for this answer: the request counts as failed.
+        if (id == kLocAddGeofence) {  // the geofence goes again
+            if (const auto& late = as<loc_add_geofence_ind>(payload); late.geofence_present)
+                task_.post("MsgLateGeofence",
+                           [this, fence = late.geofence] { removeGeofence(fence); });
+        } else if (id == kLocReadBatch) {  // the engine has forgotten these positions
+            task_.postSurely("MsgLateBatch", [this, late = as<loc_read_batch_ind>(payload)] {
+                for (const auto& entry : std::span(late.positions, late.positions_count)) {
+                    const Location position = toLocation(entry);
+                    report(&GeonListener::reportLocations, std::span(&position, 1));
+                }
+            });
+        }
         return;
     }
     const auto& in = as<loc_terrestrial_fix_ind>(payload);
