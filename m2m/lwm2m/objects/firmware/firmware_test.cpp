@@ -200,6 +200,8 @@ TEST(FirmwareObject, OnlyASoundPackageIsInstalledAndTheNextStartTellsOfIt) {
             testing_agent::Trace trace;
             EXPECT_EQ("204", agent.post("/5/0/2"));
             EXPECT_EQ("3 0", agent.status());
+            // The answer to a registration may come behind the order, or from another server.
+            EXPECT_EQ(0, brant_lwm2m_utils_fota_success_remove(lwm2m::kOwnUpdate));
             EXPECT_EQ("", content("FOTA_LWM2M_BRN"));
             EXPECT_EQ("0 after 4000", next_notice());
             EXPECT_EQ("400", agent.write("/5/0/1", "http://host/u"));
