@@ -130,6 +130,7 @@ struct ip_route {
     std::uint32_t last_used;  // or changed; stack ticks
     ip_addr mask;
     net_if* iface;
+    std::uint32_t module;  // with which it ends; 0: it stays
 };
 
 net_if* ip_route_get_if(ip_addr destination, ip_addr* next_hop);  // null only for 0
@@ -138,10 +139,12 @@ net_if* ip_route_get_if_pkt(const net_pkt* packet, ip_addr* next_hop);
 ip_addr ip_route_src_addr(ip_addr destination);  // 0 when there is none
 
 ip_route* ip_route_find(ip_addr destination);
+// What somebody else has added too stays when `module` ends.
 ip_route* ip_route_add(ip_addr destination, ip_addr mask, ip_addr next_hop, int index,
-                       std::uint32_t origin);
+                       std::uint32_t origin, std::uint32_t module = 0);
 // The number of routes removed. Index -1: of any interface; mask 0: all.
 int ip_route_del(ip_addr destination, ip_addr mask, int index);
+void ip_route_end(std::uint32_t module);
 
 // ---- ARP
 

@@ -126,12 +126,16 @@ ip_addr ip_route_src_addr(ip_addr destination) {
 ip_route* ip_route_find(ip_addr destination) { return find_route(destination, nullptr); }
 
 ip_route* ip_route_add(ip_addr destination, ip_addr mask, ip_addr next_hop, int index,
-                       std::uint32_t origin) {
+                       std::uint32_t origin, std::uint32_t module) {
     net_if* iface = net_if_get_by_index(index);
     if (iface == nullptr || destination == 0 || mask == 0 || next_hop == 0) return nullptr;
     ip_route* route =
         origin <= net::kLastRouteOrigin ? place_for(destination, mask, origin) : nullptr;
     if (route == nullptr) return nullptr;
+    const bool is_known = route->destination == destination && route->mask == mask &&
+                          route->next_hop == next_hop && route->iface == iface &&
+                          route->origin == origin;
+    if (is_known && route->module != module) module = 0;
     *route = {.destination = destination,
               .if_index = iface->mib.ifIndex,
               .metrics = {static_cast<std::int32_t>(ip_mib.ipDefaultTTL), -1, -1, -1, -1},
@@ -140,7 +144,8 @@ ip_route* ip_route_add(ip_addr destination, ip_addr mask, ip_addr next_hop, int 
               .origin = origin,
               .last_used = net_cticks(),
               .mask = mask,
-              .iface = iface};
+              .iface = iface,
+              .module = module};
     return route;
 }
 
@@ -156,6 +161,13 @@ int ip_route_del(ip_addr destination, ip_addr mask, int index) {
     }
     last_used = nullptr;
     return cleared;
+}
+
+void ip_route_end(std::uint32_t module) {
+    for (ip_route& route : table) {
+        if (route.module == module) route = {};
+    }
+    last_used = nullptr;
 }
 
 std::span<const ip_route> net::routes() { return table; }

@@ -181,8 +181,11 @@ int ip6_route_add(const ip6_route& route) {
     });
     if (place == routes.end()) place = std::ranges::find(routes, false, &ip6_route::in_use);
     if (place == routes.end()) return net::kFailed;
+    const bool is_known = place->in_use && place->next_hop == route.next_hop;
+    const bool is_shared = is_known && place->module != route.module;
     *place = route;
     place->in_use = true;
+    if (is_shared) place->module = 0;
     return net::kOk;
 }
 
@@ -193,6 +196,12 @@ int ip6_route_del(const net_if* iface, const ip6_addr& destination, std::uint32_
         return net::kOk;
     }
     return net::kFailed;
+}
+
+void ip6_route_end(std::uint32_t module) {
+    for (ip6_route& route : routes) {
+        if (route.module == module) route = {};
+    }
 }
 
 int ip6_prefix_add(net_if* iface, const ip6_addr& prefix, std::uint32_t length,

@@ -66,7 +66,8 @@ struct dxi_net_ipv6_addresses {  // link-local, two global ones, the default rou
 static_assert(sizeof(dxi_net_ipv6_addresses) == 80);
 int dxi_Net_IPv6_Addresses(const char* name, dxi_net_ipv6_addresses* out);
 
-// ---- Routes. A list holds those of all interfaces; it needs neither a name nor a route.
+// ---- Routes. They lead the packets of everybody, and those that a module has added end with it. A
+// list holds those of all interfaces; it needs neither a name nor a route.
 
 enum : std::uint32_t { kDxiRouteAdd = 0, kDxiRouteDelete = 1, kDxiRouteList = 2 };
 

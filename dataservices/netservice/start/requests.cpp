@@ -71,6 +71,20 @@ int list_routes(dxi_net_ipv6_routes* list) {
     return kOk;
 }
 
+// The handle is the module. A route leads everybody's packets, and the next call on its interface
+// may be anybody's.
+constexpr dxi::Owned kRouters{[](std::uint32_t module) {
+    const net::Locked lock;
+    ip_route_end(module);
+    ip6_route_end(module);
+}};
+
+// Before the calling module adds a route; false: there is no memory.
+bool note_router() {
+    const std::uint32_t module = dxi_calling_module();
+    return module == 0 || kRouters.is_own(module) || kRouters.adopt(module);
+}
+
 // ---- Requests whose pointers a row cannot check: their size depends on another argument, or they
 // lie inside a record.
 
@@ -224,9 +238,11 @@ int dxi_Net_IPv4_Route(const char* name, std::uint32_t operation, const ip_addr*
     if (operation == kDxiRouteDelete) {
         return ip_route_del(*destination, *mask, iface->index()) != 0 ? kOk : kFailed;
     }
-    if (operation != kDxiRouteAdd || gateway == nullptr) return kFailed;
-    return ip_route_add(*destination, *mask, *gateway, iface->index(), net::kRouteLocal) ? kOk
-                                                                                         : kFailed;
+    if (operation != kDxiRouteAdd || gateway == nullptr || !note_router()) return kFailed;
+    return ip_route_add(*destination, *mask, *gateway, iface->index(), net::kRouteLocal,
+                        dxi_calling_module())
+               ? kOk
+               : kFailed;
 }
 
 int dxi_Net_IPv6_Route(const char* name, std::uint32_t operation, const dxi_net_ipv6_route* route,
@@ -238,13 +254,14 @@ int dxi_Net_IPv6_Route(const char* name, std::uint32_t operation, const dxi_net_
     if (operation == kDxiRouteDelete) {
         return ip6_route_del(iface, route->destination, route->prefix_length);
     }
-    if (operation != kDxiRouteAdd) return kFailed;
+    if (operation != kDxiRouteAdd || !note_router()) return kFailed;
     return ip6_route_add({iface,
                           route->destination,
                           route->prefix_length,
                           route->next_hop,
                           {route->metrics[0], route->metrics[1]},
-                          true});
+                          true,
+                          dxi_calling_module()});
 }
 
 int dxi_Net_IPv6_Prefix(const char* name, const ip6_addr* prefix, std::uint32_t length,

@@ -7,6 +7,8 @@
 
 #include "core/kernel/dxi/module_access.h"
 #include "core/kernel/module/module.h"
+#include "dataservices/netservice/ipv4/ipv4.h"
+#include "dataservices/netservice/ipv6/ipv6.h"
 #include "dataservices/netservice/regions/regions.h"
 #include "dataservices/netservice/start/dxi_net.h"
 #include "dataservices/netservice/start/testing.h"
@@ -148,6 +150,26 @@ TEST(Requests, AModuleThatIsStoppedInAPingEndsAtOnce) {
         EXPECT_TRUE(pools_are_full());
     });
 }
+
+// Those that the module has added until it ends; the firmware needs them, too, if they are shared.
+void expect_routes_to_stay(bool is_shared) {
+    with_module([=](modules::Instance& instance) {
+        const ip_addr far = net::ipv4(192, 0, 2, 0), mask = net::ipv4(255, 255, 255, 0);
+        const ip_addr gateway = net::ipv4(10, 0, 2, 9);
+        const dxi_net_ipv6_route far6{net::ipv6({0x2001, 0xDB8}), {}, 48, {}, ""};
+        if (is_shared) {
+            dxi_Net_IPv4_Route("rmnet_data0", kDxiRouteAdd, &far, &mask, &gateway, nullptr);
+            dxi_Net_IPv6_Route("ecm5", kDxiRouteAdd, &far6, nullptr);
+        }
+        EXPECT_NE(ip_route_find(far), nullptr);
+        EXPECT_NE(ip6_find_if_by_prefix(far6.destination), nullptr);
+        EXPECT_EQ(modules::unload(instance), kernel::kSuccess);
+        EXPECT_EQ(ip_route_find(far) != nullptr, is_shared);
+        EXPECT_EQ(ip6_find_if_by_prefix(far6.destination) != nullptr, is_shared);
+    });
+}
+TEST(Requests, ARouteEndsWithTheModuleThatHasAddedIt) { expect_routes_to_stay(false); }
+TEST(Requests, ARouteThatSomebodyElseHasAddedTooStays) { expect_routes_to_stay(true); }
 
 TEST(Requests, ServicesAllocateInARegionUntilItsModuleEnds) {
     with_module([](modules::Instance& instance) {

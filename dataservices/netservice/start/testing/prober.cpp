@@ -76,6 +76,7 @@ void routes() {
     CHECK(route6(kDxiRouteAdd) == 0 && route6(kDxiRouteList) == 0 && routes6.count == 1);
     CHECK(std::strcmp(routes6.entries[0].name, "ecm5") == 0);
     CHECK(route6(kDxiRouteDelete) == 0 && route6(kDxiRouteDelete) == -1);
+    CHECK(route4(kDxiRouteAdd) == 0 && route6(kDxiRouteAdd) == 0);  // until it ends
     route.prefix_length = 129;
     CHECK(route6(kDxiRouteAdd) == -1);
     CHECK(dxi_Net_IPv6_Prefix("ecm5", &kPrefix, 64, 60, 30) == 0);
