@@ -32,6 +32,7 @@ struct M2MB_PDP_T {
     M2MB_PDP_CALLBACK callback;
     void* user_data;
     M2MB_PDP_T* next;
+    M2MB_PDP_T* heir;
     // By place: where it is listed, and which events it has yet to hear.
     std::bitset<kPlaces> holds, owed_up, owed_down;
 };
@@ -318,6 +319,7 @@ int m2mb_pdp_init(Handle** out, M2MB_PDP_CALLBACK callback, void* user_data) {
 
 int m2mb_pdp_deinit(Handle* handle) {
     if (!is_live(handle)) return m2mb::kFailed;
+    if (is_live(handle->heir)) handle->heir->holds |= handle->holds;
     *place_of(handle) = handle->next;
     m2mb_os_free(handle);
     return m2mb::kDone;
@@ -340,6 +342,7 @@ int m2mb_pdp_deactivate(Handle* handle, std::uint8_t cid) {
     const bool is_in_second = !handle->holds[cid] && handle->holds[other_place(cid)];
     const std::uint8_t place = is_in_second ? other_place(cid) : cid, other = other_place(place);
     handle->holds[other] = handle->owed_up[other] = false;
+    if (is_live(handle->heir)) handle->heir->holds[place] = handle->heir->holds[other] = false;
     deactivate(*handle, place);
     if (holders(other) == 0 && g.contexts[other].attempt != 0) go_down(other);
     return m2mb::kDone;
@@ -367,6 +370,8 @@ int m2mb_pdp_get_DNS(Handle*, std::uint8_t cid, std::uint8_t version, void* prim
     give(record->secondary_dns, version, secondary);
     return m2mb::kDone;
 }
+
+void m2mb_pdp_set_heir(Handle* handle, Handle* heir) { handle->heir = heir; }
 
 void m2mb_pdp_release(Handle* handle) {
     for (std::uint8_t place = 0; place < kPlaces; ++place) {

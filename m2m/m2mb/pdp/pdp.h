@@ -30,7 +30,8 @@ using M2MB_PDP_CALLBACK = void (*)(M2MB_PDP_T* handle, std::uint32_t event, std:
                                    void* user_data);
 
 int m2mb_pdp_init(M2MB_PDP_T** out, M2MB_PDP_CALLBACK callback, void* user_data);
-int m2mb_pdp_deinit(M2MB_PDP_T* handle);  // its contexts stay up
+// Its contexts stay up; those of a customer module, until that stops.
+int m2mb_pdp_deinit(M2MB_PDP_T* handle);
 
 // Writes the texts that are not null or empty into the context's profile, adds the type's IP
 // families to those that it has, and starts the call with the type's alone. When the context has a
@@ -82,6 +83,10 @@ int m2mb_pdp_datavol_get(M2MB_PDP_T* handle, std::uint8_t cid, void* total, void
 extern void (*m2mb_pdp_address_hook)(std::uint8_t cid);
 
 void m2mb_pdp_release(M2MB_PDP_T* handle);  // deactivates what it holds, then ends it
+
+// From its deinit on, the heir holds what the handle has held; until then a deactivation counts for
+// both.
+void m2mb_pdp_set_heir(M2MB_PDP_T* handle, M2MB_PDP_T* heir);
 
 // Activates the context with what its profile says, and leaves that as it is. Also 0 when the modem
 // has not told the profile's type: a later try may succeed.

@@ -35,9 +35,21 @@ M2MB_PDP_T* find(const rm::Call& call, const Request& request) {
     return Handles::find(call, request.about.handle);
 }
 
+// Of all handles of the module: a deinit leaves their contexts up, which end when the module stops.
+// Null when there is no memory.
+M2MB_PDP_T* heir_in(const rm::Call& call) {
+    // Those of the library are below, and it names one that has gone by UINT32_MAX.
+    constexpr std::uint32_t kNoHandleOfModules = 1u << 31;
+    M2MB_PDP_T* heir = Handles::find(call, kNoHandleOfModules);
+    if (heir != nullptr || m2mb_pdp_init(&heir, nullptr, nullptr) != m2mb::kDone) return heir;
+    return Handles::adopt(call, kNoHandleOfModules, heir) ? heir : nullptr;
+}
+
 int init(rm::Call& call, const M2MB_REQUEST_T& request) {
+    M2MB_PDP_T* heir = heir_in(call);
     M2MB_PDP_T* pdp = nullptr;
     if (m2mb_pdp_init(&pdp, defer, call.client) != m2mb::kDone) return m2mb::kFailed;
+    m2mb_pdp_set_heir(pdp, heir);
     return m2mb::done_if(Handles::adopt(call, request.handle, pdp));
 }
 
