@@ -257,7 +257,7 @@ TEST(EfsStdio, ModesAndLimits) {
 }
 
 // A log that is full deletes its oldest file, and writes the record again.
-TEST(EfsStdio, AnItemThatFindsNoRoomCanBeWrittenAgain) {
+TEST(EfsStdio, WhatFindsNoRoomCanBeWrittenAgain) {
     flash::file_capacity(7 * flash::kFileBlock);
     for (const std::uint32_t size : {20, 1500}) {  // the second is larger than the buffer
         const Folder folder;
@@ -268,11 +268,11 @@ TEST(EfsStdio, AnItemThatFindsNoRoomCanBeWrittenAgain) {
         for (int i = 0; text.size() < 5 * flash::kFileBlock; ++i) {
             const std::string item(size, 'a' + i % 26);
             text += item;
-            if (efs_stdio_write(item.data(), size, 1, log) == 1) continue;
+            if (efs_stdio_write(item.data(), 1, size, log) == size) continue;
             ++refused;
             EXPECT_EQ(content("log").size() % size, 0u);
             EXPECT_EQ(efs_unlink("oldest"), 0);
-            EXPECT_EQ(efs_stdio_write(item.data(), size, 1, log), 1u);
+            EXPECT_EQ(efs_stdio_write(item.data(), 1, size, log), size);
         }
         EXPECT_EQ(efs_stdio_close(log), 0);
         EXPECT_EQ(refused, 1);

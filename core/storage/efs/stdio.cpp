@@ -60,30 +60,17 @@ std::uint32_t read_bytes(efs_stream& stream, std::uint8_t* to, std::uint32_t cou
     return done;
 }
 
-// No item is ever cut: one that finds no room can be written again, and a power cut leaves whole
-// ones.
-std::uint32_t write_items(efs_stream& stream, const std::uint8_t* from, std::uint32_t size,
-                          std::uint32_t count) {
-    if (!stream.is_writing && !settle(stream)) return 0;
+// All or nothing: what finds no room can be written again, and a power cut leaves no half of it.
+bool write_bytes(efs_stream& stream, const std::uint8_t* from, std::uint32_t count) {
+    if (!stream.is_writing && !settle(stream)) return false;
     // Tells now, not at the close, that the stream cannot be written.
-    if (efs_write(stream.file, nullptr, 0) < 0) return 0;
-    std::uint32_t done = 0;
-    while (done < count) {
-        const std::uint32_t room = (sizeof stream.buffer - stream.end) / size;
-        const std::uint32_t taken = std::min(count - done, room);
-        if (taken != 0) {
-            stream.is_writing = true;
-            std::memcpy(stream.buffer + stream.end, from + done * size, taken * size);
-            stream.end += taken * size;
-            done += taken;
-        } else if (stream.end != 0) {
-            if (!settle(stream)) break;
-        } else {  // larger than the buffer
-            if (efs_write(stream.file, from + done * size, size) < 0) break;
-            ++done;
-        }
-    }
-    return done;
+    if (efs_write(stream.file, nullptr, 0) < 0) return false;
+    if (count > sizeof stream.buffer - stream.end && !settle(stream)) return false;
+    if (count > sizeof stream.buffer) return efs_write(stream.file, from, count) >= 0;
+    std::memcpy(stream.buffer + stream.end, from, count);
+    stream.end += count;
+    stream.is_writing = true;
+    return true;
 }
 
 // The bytes of all items, or 0 with an error.
@@ -152,7 +139,7 @@ std::uint32_t efs_stdio_write(const void* data, std::uint32_t size, std::uint32_
                               efs_stream* stream) {
     const std::uint32_t bytes = byte_count(data, size, count);
     if (bytes == 0 || !is_open(stream)) return 0;
-    return write_items(*stream, static_cast<const std::uint8_t*>(data), size, count);
+    return write_bytes(*stream, static_cast<const std::uint8_t*>(data), bytes) ? count : 0;
 }
 
 int efs_stdio_seek(efs_stream* stream, std::int32_t offset, int whence) {

@@ -11,7 +11,7 @@ efs_stream* efs_stdio_open(const char* path, const char* mode);
 int efs_stdio_free();                      // how many more there can be
 inline constexpr int kEfsKeptStreams = 4;  // customer modules leave as many to the firmware
 int efs_stdio_close(efs_stream* stream);
-// Whole items read or written. One that finds no room is not in the file, and can be written again.
+// Whole items read or written: all that a call writes, or nothing, so that it can be written again.
 std::uint32_t efs_stdio_read(void* buffer, std::uint32_t size, std::uint32_t count,
                              efs_stream* stream);
 std::uint32_t efs_stdio_write(const void* data, std::uint32_t size, std::uint32_t count,

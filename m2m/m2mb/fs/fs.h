@@ -75,8 +75,8 @@ struct M2MB_FS_FILE_T;
 M2MB_FS_FILE_T* m2mb_fs_fopen(const char* path, const char* mode);
 std::uint32_t m2mb_fs_fread(void* buffer, std::uint32_t size, std::uint32_t count,
                             M2MB_FS_FILE_T* stream);  // whole items
-// The same: an item, or the text of `m2mb_fs_fputs`, that finds no room is not in the file, and can
-// be written again. Nor does a power cut leave half of one.
+// All of them or, where there is no room, none: they can be written again. Nor does a power cut
+// leave a part. The same holds for the text of `m2mb_fs_fputs`.
 std::uint32_t m2mb_fs_fwrite(const void* data, std::uint32_t size, std::uint32_t count,
                              M2MB_FS_FILE_T* stream);
 // The stream ends in any case. -1: its last data found no room; `m2mb_fs_fflush` tells it before.

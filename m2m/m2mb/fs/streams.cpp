@@ -62,5 +62,5 @@ int m2mb_fs_fputc(int character, M2MB_FS_FILE_T* stream) {
 int m2mb_fs_fputs(const char* text, M2MB_FS_FILE_T* stream) {
     if (text == nullptr) return -1;
     const std::uint32_t length = std::strlen(text);
-    return length == 0 || m2mb_fs_fwrite(text, length, 1, stream) == 1 ? 0 : -1;
+    return m2mb_fs_fwrite(text, 1, length, stream) == length ? 0 : -1;
 }
