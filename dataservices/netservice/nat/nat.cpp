@@ -63,15 +63,29 @@ Way classify(const Ip4Header& ip) {
     return ip.destination == g.outside.address ? Way::kInbound : Way::kUnchanged;
 }
 
+bool is_from_cable(const net_pkt* packet) {
+    return packet->iface->index() == net::kEcmIndex && !(packet->flags & kPacketLooped);
+}
+
+// Whether nobody on the cable can have the address that the packet is said to come from. The module
+// would take the sender for a server, or for itself.
+bool has_false_source(const net_pkt* packet) {
+    const net_if& iface = *packet->iface;
+    const ip_addr source = Ip4Header::of(packet).source;
+    if (!is_from_cable(packet) || source == 0) return false;
+    if (Network{iface.address, iface.mask}.covers(source)) return source == iface.address;
+    ip_addr unused;
+    return ip_route_get_if(source, &unused) != &iface;  // a customer module may know a way
+}
+
 // The host's packets that no mapping carries: by another protocol, from an address that it has
 // elsewhere, or while it has no call and others' are up. No answer would find back, and a network
 // may end the call of a module that sends as somebody else.
 bool would_leave_as_it_is(const net_pkt* packet) {
     const net_if& iface = *packet->iface;
     const ip_addr destination = Ip4Header::of(packet).destination;
-    return iface.index() == net::kEcmIndex &&
-           !Network{iface.address, iface.mask}.covers(destination) && !is_for_many(destination) &&
-           net_if_find_by_address(destination) == nullptr;
+    return is_from_cable(packet) && !Network{iface.address, iface.mask}.covers(destination) &&
+           !is_for_many(destination) && net_if_find_by_address(destination) == nullptr;
 }
 
 bool has_whole_header(const Datagram& datagram) {
@@ -275,6 +289,10 @@ nat_statistics nat_stats_get() {
 
 int nat_input(net_pkt* packet, net_pkt** list, int* count) {
     using nat::Way;
+    if (nat::has_false_source(packet)) {
+        ++ip_mib.ipInAddrErrors;
+        return net::drop(packet, 0);
+    }
     const Way way = g.is_enabled ? nat::classify(net::Ip4Header::of(packet)) : Way::kUnchanged;
     if (way == Way::kUnchanged) {
         if (!nat::would_leave_as_it_is(packet)) return 1;

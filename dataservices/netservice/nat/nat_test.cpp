@@ -4,6 +4,7 @@
 #include "dataservices/netservice/dns/dxi_dns.h"
 #include "dataservices/netservice/inet/testing.h"
 #include "dataservices/netservice/inet/testing_mutated.h"
+#include "dataservices/netservice/ipv4/ipv4.h"
 #include "dataservices/netservice/start/testing_transport.h"
 
 namespace {
@@ -117,6 +118,27 @@ TEST(Nat, LetsNothingOfTheHostsOutUntranslated) {
         EXPECT_EQ(ends.out(udp4(kInside, kServer)), Packets{}) << "by another call than its own";
         ends.host.send(echo(kHost, kModuleOnCable, 8));
         EXPECT_EQ(ends.host.take().size(), 1u);
+    });
+}
+
+TEST(Nat, TakesNobodyOnTheCableForAServerOrForTheModule) {
+    with_nat([](Ends& ends) {
+        const Socket own(sock::kInet, sock::kDatagram);
+        own.bind({{sock::kInet}, 5683});
+        for (int i = 0; i < 2; ++i) {
+            for (const ip_addr from : {kFar, kModule, kModuleOnCable}) {
+                for (const ip_addr to : {kModule, kModuleOnCable, net::kBroadcast})
+                    ends.out(udp4({from, 80}, {to, 5683}, text("false")));
+            }
+            nat_pause();
+        }
+        ends.in(udp4(kServer, {kModule, 5683}, text("true")));
+        EXPECT_EQ(own.receive(), "true");
+
+        const ip_addr behind_the_host = net::ipv4(172, 17, 0, 1);
+        ip_route_add(behind_the_host, net::kBroadcast, kHost, net::kEcmIndex, net::kRouteLocal);
+        ends.out(udp4({behind_the_host, 80}, {kModuleOnCable, 5683}, text("routed")));
+        EXPECT_EQ(own.receive(), "routed");
     });
 }
 
