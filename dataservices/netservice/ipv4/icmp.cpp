@@ -80,7 +80,10 @@ int redirect(net_pkt* packet, const Ip4Header& ip, const IcmpHeader& icmp, std::
     Ip4Header quoted;
     if (!read_quotation(packet, offset, quoted)) return bad_message(packet, net::kDropped);
     ip_addr next_hop = 0;
-    if (ip_route_get_if(quoted.destination, &next_hop) == packet->iface && next_hop == ip.source) {
+    const net_if* way = ip_route_get_if(quoted.destination, &next_hop);
+    // Only a router redirects. A neighbour who is reached without one would be lost for good: the
+    // route does not end.
+    if (way == packet->iface && next_hop == ip.source && next_hop != quoted.destination) {
         const ip_addr gateway = __builtin_bswap32(icmp.word);
         ip_route_add(quoted.destination, net::kBroadcast, gateway, packet->iface->index(),
                      net::kRouteRedirect);

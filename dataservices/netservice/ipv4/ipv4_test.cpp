@@ -318,6 +318,20 @@ TEST(Ipv4, APacketLeavesByTheCallWhoseAddressItHas) {
     });
 }
 
+TEST(Ipv4, ANeighbourIsNotRedirectedInHisOwnName) {
+    run([] {
+        Tap network;
+        Cable cable;
+        const Bytes about = ip4_packet(kModuleOnCable, kHost, net::kUdp, pattern(8));
+        cable.send(net::kTypeIpv4,
+                   ip4_packet(kHost, kModuleOnCable, net::kIcmp, icmp(5, 1, 0xC0A8E142, about)));
+        settle();
+        ip_addr next_hop = 0;
+        ip_route_get_if(kHost, &next_hop);
+        EXPECT_EQ(next_hop, kHost);
+    });
+}
+
 TEST(Ipv4, ARedirectCountsOnlyForTheLinkThatItSpeaksFor) {
     run([] {
         Tap network, other(1);
