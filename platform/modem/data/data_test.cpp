@@ -1,5 +1,7 @@
 // The module's packets on their way to programs of this computer, and back.
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include "platform/hw/processor.h"
 #include "platform/modem/data/ethernet.h"
@@ -278,6 +280,22 @@ TEST_F(Links, DatagramsToAClosedPortAreLost) {
         }
         modem::link_close(0, family);
     }
+}
+
+TEST_F(Links, FlowsOfManyPortsLeaveFilesForOthers) {
+    rlimit files;
+    ::getrlimit(RLIMIT_NOFILE, &files);
+    files.rlim_cur = 100;
+    ::setrlimit(RLIMIT_NOFILE, &files);
+    Module module;
+    modem::link_open(0, kWdsIpv4);
+    for (std::uint16_t own_port = 5000; own_port < 5200; ++own_port) {
+        const Datagram ping{modem::kGatewayHost, 9, own_port, "ping"};
+        module.send(on_link(0, udp_packet(modem::link_subnet(0), ping, false)));
+    }
+    EXPECT_TRUE(module.silent(100));
+    EXPECT_GE(::open("/dev/null", O_RDONLY | O_CLOEXEC), 0);
+    modem::link_close(0, kWdsIpv4);
 }
 
 TEST_F(Links, PacketsOfAClosedFamilyAreDropped) {

@@ -2,6 +2,7 @@
 
 #include <signal.h>
 #include <slirp/libslirp.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -55,6 +56,15 @@ constexpr struct {
     {SLIRP_POLL_IN, POLLIN},   {SLIRP_POLL_OUT, POLLOUT}, {SLIRP_POLL_PRI, POLLPRI},
     {SLIRP_POLL_ERR, POLLERR}, {SLIRP_POLL_HUP, POLLHUP},
 };
+
+// The library opens a file for each flow, and a tethered host may have thousands. The module's own
+// files must not lack them.
+void allow_many_files() {
+    rlimit files;
+    if (::getrlimit(RLIMIT_NOFILE, &files) != 0) return;
+    files.rlim_cur = files.rlim_max;
+    ::setrlimit(RLIMIT_NOFILE, &files);
+}
 
 }  // namespace
 
@@ -139,6 +149,7 @@ UserNetwork::UserNetwork(Subnet subnet, bool dhcp, Output output)
     config.vprefix_len = kPrefixLength6;
     config.vhost6 = to_host(subnet.ipv6(kGatewayHost));
     config.vnameserver6 = to_host(subnet.ipv6(subnet.name_server()));
+    allow_many_files();
     slirp_ = slirp_new(&config, &kCallbacks, this);
     ::signal(SIGPIPE, SIG_IGN);  // a write to a closed connection tells it too
 }
