@@ -1,13 +1,19 @@
 #include "platform/hw/entropy.h"
 
-#include <random>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
 
 namespace hw {
 
+// Without a file: none may be left.
 std::string random_bytes(std::size_t count) {
-    std::random_device host("/dev/urandom");
+    constexpr std::size_t kMostAtOnce = 256;
     std::string bytes(count, '\0');
-    for (char& byte : bytes) byte = static_cast<char>(host());
+    for (std::size_t at = 0; at < count; at += kMostAtOnce) {
+        if (::getentropy(&bytes[at], std::min(kMostAtOnce, count - at)) != 0) std::abort();
+    }
     return bytes;
 }
 
