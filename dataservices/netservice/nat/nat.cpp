@@ -67,6 +67,17 @@ bool is_from_cable(const net_pkt* packet) {
     return packet->iface->index() == net::kEcmIndex && !(packet->flags & kPacketLooped);
 }
 
+// A host that still has an address of the cable's earlier network asks all DHCP servers for it, and
+// ours must tell it that this is over.
+bool asks_dhcp_servers(const net_pkt* packet) {
+    constexpr std::uint16_t kServerPort = 67;
+    const auto ip = Ip4Header::of(packet);
+    net::Peek<4> ports(packet, ip.size());
+    ports.reader().skip(2);
+    return ip.destination == net::kBroadcast && ip.protocol == net::kUdp && ip.offset() == 0 &&
+           ports.reader().be16() == kServerPort;
+}
+
 // Whether nobody on the cable can have the address that the packet is said to come from. The module
 // would take the sender for a server, or for itself.
 bool has_false_source(const net_pkt* packet) {
@@ -74,6 +85,7 @@ bool has_false_source(const net_pkt* packet) {
     const ip_addr source = Ip4Header::of(packet).source;
     if (!is_from_cable(packet) || source == 0) return false;
     if (Network{iface.address, iface.mask}.covers(source)) return source == iface.address;
+    if (asks_dhcp_servers(packet)) return false;
     ip_addr unused;
     return ip_route_get_if(source, &unused) != &iface;  // a customer module may know a way
 }

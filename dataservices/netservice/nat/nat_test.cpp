@@ -142,6 +142,18 @@ TEST(Nat, TakesNobodyOnTheCableForAServerOrForTheModule) {
     });
 }
 
+// A host that keeps an address of the cable's earlier network asks everybody for it, and the DHCP
+// server must tell it that this is over.
+TEST(Nat, LetsAHostOfAnEarlierNetworkAskForItsAddress) {
+    with_nat([](Ends& ends) {
+        const Socket server(sock::kInet, sock::kDatagram);
+        server.bind({{sock::kInet}, 67});
+        const ip_addr earlier = net::ipv4(192, 168, 1, 20);
+        ends.out(udp4({earlier, 68}, {net::kBroadcast, 67}, text("request")));
+        EXPECT_EQ(server.receive(), "request");
+    });
+}
+
 TEST(Nat, SendsNothingOfTheHostsByOtherCalls) {
     with_nat([](Ends& ends) {
         Tap other(1);
