@@ -79,6 +79,9 @@ ip_addr source_seen_outside(Host& host, Tap& network) {
 
 TEST(Mobap, FollowsTheCableAndDisablesOnlyAfterBothCallsHaveEnded) {
     with_manager("Autoconnect=1\n", [](Listener& listener) {
+        sleep_ms(10);
+        EXPECT_EQ(net_if_get_by_index(net::kEcmIndex)->ipv6.state, net::kDown)
+            << "a host's first packets come before the notice of it";
         for (int round = 0; round < 2; ++round) {
             UsbPort::set_dtr(true);
             EXPECT_EQ(listener.news(), (Numbers{101, 3, 9}));

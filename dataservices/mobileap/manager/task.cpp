@@ -58,6 +58,12 @@ void enable_for_cable() {
     if (cable.client) serve_request(MOBAP_MOBILEAP_ENABLE_REQ_EVT, {}, *cable.client);
 }
 
+void close_bridge() {
+    const net::Locked lock;
+    ip6_ecm_bridge_enable(false);
+    ip6_ecm_bridge_forget();
+}
+
 void bring_up() {
     take_host_mac();
     enable_for_cable();
@@ -67,9 +73,7 @@ void bring_up() {
 
 void bring_down() {
     if (cable.client) serve_request(MOBAP_MOBILEAP_DISABLE_REQ_EVT, {cable.handle}, *cable.client);
-    const net::Locked lock;
-    ip6_ecm_bridge_enable(false);
-    ip6_ecm_bridge_forget();
+    close_bridge();
 }
 
 void follow_dtr() {
@@ -84,6 +88,7 @@ void mobap_ph_dtr_changed_cb(void*) { mobap_send_cmd(MOBAP_DTR_CHANGE_EVT, {}, 0
 
 void watch_cable(std::int16_t stream) {
     cable.stream = stream;
+    close_bridge();
     sio_line_callback notice = {mobap_ph_dtr_changed_cb, nullptr};
     sio_control_ioctl(stream, kSioDtrNotify, &notice);
 }

@@ -193,6 +193,7 @@ void ip6_ecm_bridge_enable(bool on) {
     if (cable() == nullptr) return;
     is_on = on;
     cable()->mib.ifAdminStatus = cable()->mib.ifOperStatus = on ? net::kUp : net::kDown;
+    cable()->ipv6.state = on ? net::kUp : net::kDown;  // the module itself talks to nobody there
     if (!on) cable()->peer = {};
 }
 

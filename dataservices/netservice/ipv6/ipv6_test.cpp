@@ -496,6 +496,20 @@ TEST(Bridge, TheHostIsOnTheLinkItself) {
     });
 }
 
+TEST(Bridge, NobodyReachesTheModuleItselfByTheCableWhileItIsOff) {
+    run([] {
+        Tap network;
+        Cable cable;
+        ip6_ecm_bridge_set_rmnet(true);
+        ip6_ecm_bridge_enable(false);
+        cable.send(0x86DD, echo(kFar, kModule6, 8));
+        EXPECT_EQ(network.take(), Packets{}) << "it would take the host for a server";
+        ip6_ecm_bridge_enable(true);
+        cable.send(0x86DD, reply(kHostGlobal, kFar, 8));
+        EXPECT_EQ(only(network.take()), reply(kHostGlobal, kFar, 8));
+    });
+}
+
 TEST(Bridge, AHostThatSleptHearsOfTheNewPrefix) {
     run([] {
         Tap network;
