@@ -134,6 +134,9 @@ void note_old_prefix(const ip6_addr& source) {
 }
 
 int to_modem(net_pkt* packet, const Ip6Header& header) {
+    // A server would take it for the module's.
+    if (ip6::own_address(header.source, link()) != nullptr)
+        return ip6::refuse(packet, &ip6_if_stats::address_errors, net::kNotBridged);
     learn_from_host(packet, header);
     if (is_local_talk(header)) return net::drop(packet, net::kNotBridged);
     if (!has_call || link()->ipv6.state != net::kUp) return net::drop(packet, net::kFailed);

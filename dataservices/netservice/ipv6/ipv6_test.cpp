@@ -510,6 +510,17 @@ TEST(Bridge, NobodyReachesTheModuleItselfByTheCableWhileItIsOff) {
     });
 }
 
+TEST(Bridge, NobodyBehindTheCablePassesForTheModule) {
+    run([] {
+        Tap network;
+        Cable cable;
+        ip6_ecm_bridge_enable(true);
+        ip6_ecm_bridge_set_rmnet(true);
+        cable.send(0x86DD, reply(kModule6, kFar, 8));
+        EXPECT_EQ(network.take(), Packets{});
+    });
+}
+
 TEST(Bridge, AHostThatSleptHearsOfTheNewPrefix) {
     run([] {
         Tap network;
