@@ -332,6 +332,17 @@ TEST(Ipv4, ANeighbourIsNotRedirectedInHisOwnName) {
     });
 }
 
+TEST(Ipv4, TheWayOfACallsPacketsIsNotThatOfOthers) {
+    run([] {
+        Tap network, other(1);
+        const ip_addr own = address_on(0, 16), in_both = address_on(0, 77);
+        const net_if_ipv4_config same{own, net::ipv4(255, 255, 255, 0), kGateway, 1500};
+        EXPECT_EQ(net_if_apply_ipv4("rmnet_data1", same), 0);
+        EXPECT_EQ(way(own, in_both), std::pair(1, in_both));
+        EXPECT_EQ(way(0, in_both), std::pair(0, in_both));
+    });
+}
+
 TEST(Ipv4, ARedirectCountsOnlyForTheLinkThatItSpeaksFor) {
     run([] {
         Tap network, other(1);

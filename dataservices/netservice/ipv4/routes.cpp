@@ -66,8 +66,11 @@ net_if* by_route_or_subnet(ip_addr destination, const net_if* own, ip_addr* next
         bits = std::popcount(iface->mask);
     }
     if (link != nullptr) {
-        use(ip_route_add(destination, net::kBroadcast, destination, link->index(),
-                         net::kRouteOther));
+        // Where two calls have the same subnet, the way of one's packets is not that of others.
+        if (own == nullptr) {
+            use(ip_route_add(destination, net::kBroadcast, destination, link->index(),
+                             net::kRouteOther));
+        }
         *next_hop = destination;
         return link;
     }
