@@ -353,6 +353,23 @@ TEST(Registration, ABusyServerIsAskedAgainSoonAndThenEverLessOften) {
     });
 }
 
+TEST(Registration, AScheduleOfEqualPausesGoesOnAfterACallThatHasEnded) {
+    run([] {
+        Scripted server;
+        start({.config = "REG_RETRY_TIMEOUT=100;REG_RETRY_EXPONENT=1;REG_RETRY_MAXTIMEOUT=101;"});
+        EXPECT_TRUE(server.receive());
+        server.answer(coap::kUnavailable);
+        sleep_s(50);
+        script("call drop 0 36");
+        EXPECT_TRUE(server.receive(45));
+        while (server.receive(1)) continue;  // its repetitions
+        server.answer(coap::kUnavailable);
+        EXPECT_TRUE(server.receive(110));
+        server.answer(coap::kUnavailable);
+        EXPECT_TRUE(server.receive(110));
+    });
+}
+
 TEST(Registration, AModuleThatStaysAwakeIsBackWithinTheHour) {
     run([] {
         Scripted server;

@@ -166,9 +166,11 @@ void retry_at_once(lwm2m_server& server) {
         server.bootstrap_pause_s /= 2;
         server.next_cycle_time = now;
     } else {
-        // The next pause is as long as the server has been silent, however soon each call ends.
+        // The next pause is as long as the server has been silent, however soon each call ends, but
+        // never longer than without this attempt.
         const std::uint32_t waited_s = now - std::min(now, server.retry_start);
-        server.retry_timeout = (server.retry_timeout + waited_s) / growth();
+        server.retry_timeout =
+            std::min(server.retry_timeout, (server.retry_timeout + waited_s) / growth());
         server.retry_start = now - std::min(now, server.retry_timeout);
     }
 }
