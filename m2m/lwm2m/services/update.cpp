@@ -141,7 +141,7 @@ int brant_lwm2m_utils_fota_success_check(bool* has_succeeded, int kind) {
 }
 
 int brant_lwm2m_utils_fota_success_remove(int kind) {
-    if (m2mb_fota_update_pending()) return 0;
+    if (kind != kAnyUpdate && m2mb_fota_update_pending()) return 0;
     int result = 0;
     for (const int one : {kOwnUpdate, kCarrierUpdate}) {
         if ((kind == one || kind == kAnyUpdate) && remove_markers(kKinds[one]) != 0) {

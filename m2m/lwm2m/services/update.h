@@ -45,7 +45,8 @@ bool brant_lwm2m_utils_fota_was_refused(lwm2m::Task task);
 
 // Whether an update of this `UpdateKind` was begun, and has succeeded.
 int brant_lwm2m_utils_fota_success_check(bool* has_succeeded, int kind);
-// While an update waits to be installed they stay: they tell the next start who has begun it.
+// While an update waits to be installed, the markers stay: they tell the next start who has begun
+// it. `kAnyUpdate` removes them all the same, for an update that takes its place.
 int brant_lwm2m_utils_fota_success_remove(int kind);
 
 // At the start, before an agent loads its files: cleans up the named agent and BRN, if there has

@@ -305,6 +305,21 @@ TEST(FirmwareObject, AnUpdateThatTheHostTakesBackIsNoSuccess) {
     });
 }
 
+TEST(FirmwareObject, AnUpdateBySmsInItsPlaceIsNoSuccess) {
+    with_scripted_downloads([] {
+        pretend_session();
+        {
+            const Updater agent;
+            agent.download(kPackage);
+            EXPECT_EQ("204", agent.post("/5/0/2"));
+            EXPECT_EQ(0, brant_lwm2m_utils_fota_success_remove(lwm2m::kAnyUpdate));
+            store_as_host(kOther, false);
+        }
+        put("FOTA_SUCCESS", "");
+        EXPECT_EQ("0 0", Updater().status());
+    });
+}
+
 TEST(FirmwareObject, APackageWaitsForItsCheckWhileSomebodyElseIsBusy) {
     with_scripted_downloads([] {
         const Updater agent;
