@@ -68,7 +68,7 @@ TEST(LocationCall, NamesAndSocketsUseItsOwnInterface) {
             EXPECT_STREQ(loc::AddressText(address).text, "192.0.2.7");
             const double begun = now_s();
             EXPECT_EQ(call.iface.LocNetIface_gethostbyname("no.test", &address), -1);
-            EXPECT_GE(now_s() - begun, 2);
+            EXPECT_GT(now_s() - begun, 1.9) << "two pauses, each up to a tick shorter";
 
             client::Stream stream;
             EXPECT_TRUE(call.iface.open(stream, sock::kDatagram));
