@@ -81,6 +81,11 @@ class Client {
         ASSERT_EQ(connect(config), 0);
         ASSERT_EQ(heard(), "reason 0;");
     }
+    void connect_with_keep_alive(std::uint16_t seconds) {
+        mqtt_config config = config_of("id");
+        config.keep_alive_s = seconds;
+        connect_quietly(config);
+    }
     // What the broker has got by now.
     std::string sent() const {
         sleep_ms(250);  // a small segment waits for the acknowledgement of the one before
@@ -370,9 +375,7 @@ TEST(Mqtt, KeepsPacketsWholeForASlowBrokerAndBoundsWhatWaits) {
 TEST(Mqtt, GivesUpAfterTwoUnansweredPings) {
     run([](const Socket& listener) {
         Client client(listener);
-        mqtt_config config = config_of("id");
-        config.keep_alive_s = 10;
-        client.connect_quietly(config);
+        client.connect_with_keep_alive(10);
         for (int ping = 0; ping < 3; ++ping) {
             EXPECT_EQ(client.broker->receive(), "\xC0\0"s);
             if (ping == 0) client.broker->send("\xD0\0"s);
@@ -387,9 +390,7 @@ TEST(Mqtt, GivesUpAfterTwoUnansweredPings) {
 TEST(Mqtt, GivesUpABrokerThatSaysNothingToAllThatIsPublished) {
     run([](const Socket& listener) {
         Client client(listener);
-        mqtt_config config = config_of("id");
-        config.keep_alive_s = 10;
-        client.connect_quietly(config);
+        client.connect_with_keep_alive(10);
         const std::string large = testing_inet::pattern(100'000);
         EXPECT_EQ(dxi_Net_MQTT_Publish(client, "t", large.data(), large.size(), 0, 0), 0);
         for (int i = 0; i < 40; ++i) {
@@ -410,9 +411,7 @@ TEST(Mqtt, GivesUpABrokerThatSaysNothingToAllThatIsPublished) {
 TEST(Mqtt, PingsABrokerThatSaysNothingRightBehindAPublish) {
     run([](const Socket& listener) {
         Client client(listener);
-        mqtt_config config = config_of("id");
-        config.keep_alive_s = 60;
-        client.connect_quietly(config);
+        client.connect_with_keep_alive(60);
         int pings = 0;
         for (int i = 0; i < 12; ++i) {
             EXPECT_EQ(client.sent(), "") << i;
@@ -431,9 +430,7 @@ TEST(Mqtt, PingsABrokerThatSaysNothingRightBehindAPublish) {
 TEST(Mqtt, WaitsForTheAnswerToAPingBehindALongMessage) {
     run([](const Socket& listener) {
         Client client(listener);
-        mqtt_config config = config_of("id");
-        config.keep_alive_s = 10;
-        client.connect_quietly(config);
+        client.connect_with_keep_alive(10);
         client.subscribe("t", 0, 0);
         const std::string beginning = "\x30\x0F\0\1t"s;
         client.broker->send(beginning);

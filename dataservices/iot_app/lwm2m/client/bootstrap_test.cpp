@@ -104,15 +104,20 @@ TEST(Bootstrap, AccountsThatLeadToNobodyLastForAnHour) {
     });
 }
 
+// The bootstrap server has led to another one, and is asked again where that fails.
+void start_with_way_back(Manager& bootstrap, const Manager& server, const std::string& config) {
+    put(lwm2m_client::kCarrierFile,
+        "APN_NAME=internet\nSHORT_SERVER_ID1=101\nBS_IF_REG_FAILS=1\n;");
+    start_unprovisioned(bootstrap, config);
+    ASSERT_EQ(bootstrap.next(30), kRequest);
+    lead_to(server.uri(), bootstrap);
+}
+
 // Its accounts go at once. A module that stays awake would be lost for a day.
 TEST(Bootstrap, FollowsWithinAnHourOnAServerThatFails) {
     run([] {
         Manager bootstrap, server;
-        put(lwm2m_client::kCarrierFile,
-            "APN_NAME=internet\nSHORT_SERVER_ID1=101\nBS_IF_REG_FAILS=1\n;");
-        start_unprovisioned(bootstrap, "ENABLE_PSM=0;");
-        ASSERT_EQ(bootstrap.next(30), kRequest);
-        lead_to(server.uri(), bootstrap);
+        start_with_way_back(bootstrap, server, "ENABLE_PSM=0;");
         ASSERT_EQ(server.receive(30).path, "/rd");
         server.answer(coap::kForbidden);
         EXPECT_EQ(bootstrap.next(3700), kRequest);
@@ -124,11 +129,7 @@ TEST(Bootstrap, FollowsOnASilentServerAlsoWhereNoDataCallLastsForAnHour) {
     run([] {
         constexpr int kHour = 3600;
         Manager bootstrap, server;
-        put(lwm2m_client::kCarrierFile,
-            "APN_NAME=internet\nSHORT_SERVER_ID1=101\nBS_IF_REG_FAILS=1\n;");
-        start_unprovisioned(bootstrap, "ENABLE_PSM=0;");
-        ASSERT_EQ(bootstrap.next(30), kRequest);
-        lead_to(server.uri(), bootstrap);
+        start_with_way_back(bootstrap, server, "ENABLE_PSM=0;");
         const double first_s = now_s();
         while (!bootstrap.receive(kHour / 3)) {
             ASSERT_LT(now_s(), first_s + 4 * kHour);
@@ -143,12 +144,8 @@ TEST(Bootstrap, FollowsAfterACycleInWhichABusyServerWasAskedAgainAndAgain) {
     run([] {
         constexpr int kHour = 3600, kCycle = 6 * kHour;
         Manager bootstrap, server;
-        put(lwm2m_client::kCarrierFile,
-            "APN_NAME=internet\nSHORT_SERVER_ID1=101\nBS_IF_REG_FAILS=1\n;");
-        start_unprovisioned(bootstrap,
+        start_with_way_back(bootstrap, server,
                             "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=" + std::to_string(kCycle) + ";");
-        ASSERT_EQ(bootstrap.next(30), kRequest);
-        lead_to(server.uri(), bootstrap);
         const double first_s = now_s();
         double last_s = first_s;
         while (!bootstrap.receive(20)) {
