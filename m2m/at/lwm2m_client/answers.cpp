@@ -16,7 +16,8 @@ constexpr std::uint8_t kCodes[] = {0,   65,  66,  68,  69,  128, 129, 130,
                                    131, 132, 133, 134, 136, 141, 143, 160};
 constexpr std::uint32_t kAttributeText = 10;  // beside the types of values
 constexpr int kMostRequests = 64;
-constexpr int kMostItems = 256;  // of one answer; more would not fit into its datagram
+// Of one answer; each takes two bytes of its datagram at least.
+constexpr int kMostItems = kLwm2mLongestPayload / 2;
 
 Request* requests;  // the newest first
 std::uint32_t last_turn;
@@ -25,7 +26,7 @@ struct Draft {
     std::optional<std::uint16_t> id;  // of its request
     lwm2m_value object;               // with instances, resources and their instances below it
     lwm2m_write_attributes* attributes;
-    int items;
+    int items;  // below the object, and attributes
 } draft;
 Pieces pieces;
 
@@ -114,6 +115,7 @@ lwm2m_value* child_of(lwm2m_value& parent, lwm2m_value_type type, std::uint16_t 
     if (found != children.end()) return &*found;
     lwm2m_value* const larger = value_array_new(children.size() + 1);
     if (larger == nullptr) return nullptr;
+    ++draft.items;
     std::ranges::copy(children, larger);
     parent.is_container() ? heap::free(children.data()) : value_clear(&parent);
     parent.type = type;
@@ -178,6 +180,7 @@ int add_attributes(const lwm2m_uri& path, std::string_view quoted) {
     }
     auto* const entry = static_cast<lwm2m_write_attributes*>(heap::malloc(sizeof parsed));
     if (entry == nullptr) return kNoMemory;
+    ++draft.items;
     *entry = parsed;
     entry->obj_mask = path.flags;
     entry->object_id = path.object_id;
@@ -220,7 +223,7 @@ int add_item(const Parameters& given) {
     if (pieces.is_open() && (draft.id != id || !is_value)) return kNoContinuation;
     if (draft.id != id) drop_draft();
     draft.id = *id;
-    if (++draft.items > kMostItems) return kNoMemory;
+    if (draft.items >= kMostItems) return kNoMemory;
     if (is_value) return add_value(*path, *type, given[3], *remaining);
     if (!is_discover(*request) || *remaining != 0) return kBadParameter;
     if (given.count > 2) return add_attributes(*path, given[3]);

@@ -277,6 +277,18 @@ TEST(HostCommands, AnObservationThatGoesOnLeavesItsValueToTheNextTry) {
     });
 }
 
+// As a host does that finds no network, and tries again each second.
+TEST(HostCommands, AValueThatIsSetAgainTakesTheEarlierOnesPlace) {
+    run_host([](Host& host, Manager& server) {
+        begin(host, server);
+        const std::string id = host.gets(server, "observe /3303/0/1").first;
+        for (int value = 1; value <= 600; ++value)
+            host.does({"SETMSGDATA=" + id + R"(,"/3303/0/1",6,)" + std::to_string(value)});
+        host.does({"SENDMSG=" + id + ",69"});
+        EXPECT_EQ(acknowledged(server), "2.05 #1 600");
+    });
+}
+
 // As one that could not be sent: the network has gone.
 TEST(HostCommands, AValueThatWaitsHoldsNoOtherAnswerUp) {
     run_host([](Host& host, Manager& server) {
