@@ -135,6 +135,8 @@ TEST(Lwm2mCommands, KeepTheHostsValues) {
                 {"MON=0,3", "OK"},
                 {"MON=0,9000", "OK"},
                 {"MON?", "OK"}});
+        for (int other = 0; other < 16; ++other)
+            ask("#LWM2MSET=0,3,0," + std::to_string(other) + ",0,1");
         EXPECT_EQ("OK", ask("#LWM2MSET=0,9000,1,13,0,7", 550)) << "takes one turn";
 
         const std::vector<std::uint8_t> one_and_a_half{0, 0, 0xC0, 0x3F};

@@ -161,12 +161,13 @@ std::optional<std::uint16_t> type_of(const Command& command, const m2mb_lwm2m_ur
 
 // Of the agent that keeps the host's values, whichever the last command has chosen. A question
 // takes as long as the value itself, and a host sets the same resources again and again: a type
-// stays as it is until the next start.
+// stays as it is until the next start. It sets them in turn, so with too few places none would be
+// found again.
 std::optional<std::uint16_t> type_to_set(const Command& command, const m2mb_lwm2m_uri& uri) {
     struct Known {
         std::uint16_t object, resource, type;
     };
-    static Known known[16];
+    static Known known[256];
     static unsigned questions;
     for (const Known& one : known) {
         if (one.type != 0 && one.object == uri.object && one.resource == uri.resource)
