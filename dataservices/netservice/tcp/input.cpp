@@ -28,6 +28,16 @@ void read_syn(tcpcb* tp, const Header& header) {
     tp->t_flags |= kAckNow;
 }
 
+// Who begins connections and says no more must not keep others out. The oldest such beginning ends
+// when our answer is due for the third time: on a slow network the first repetition crosses with
+// what the peer says.
+bool end_silent_beginning(const tcpcb* listening) {
+    const net_sock* const oldest = listening->so->so_q0;
+    if (oldest == listening->so || control_of(oldest)->t_rxtshift < 2) return false;
+    tcp_drop(control_of(oldest), 0);
+    return true;
+}
+
 void accept_syn(tcpcb* listening, const Header& header, std::uint32_t length, Seq earliest) {
     if (header.has(kRst)) return;
     if (header.has(kAck)) return tcp_respond(header, length);
@@ -38,6 +48,7 @@ void accept_syn(tcpcb* listening, const Header& header, std::uint32_t length, Se
         return;
     }
     net_sock* so = sonewconn(listening->so);
+    if (so == nullptr && end_silent_beginning(listening)) so = sonewconn(listening->so);
     if (so == nullptr) {
         ++stats.backlog_full;
         return;

@@ -5,6 +5,7 @@
 
 #include "core/memory/heap.h"
 #include "dataservices/netservice/inet/testing.h"
+#include "dataservices/netservice/start/testing_transport.h"
 #include "platform/testing/mutate/mutate.h"
 
 namespace {
@@ -213,6 +214,26 @@ TEST(TcpOpen, ASynWithOurOwnAddressAsItsSenderStartsNoEndlessExchange) {
         sleep_ms(1000);
         EXPECT_EQ(tcp_mib_get().tcpInSegs, 3u) << "the SYN, its answer and a reset";
         EXPECT_EQ(testing_inet::live_sockets(), 1u);
+    });
+}
+
+TEST(TcpOpen, SilentPeersKeepNobodyOutForLong) {
+    testing_inet::run([] {
+        Tap network;
+        const Socket listener = testing_inet::listening(kOwnPort);
+        const auto begin = [&](std::uint16_t port) {
+            network.send(tcp4({kGateway, port}, {kModule, kOwnPort}, kSyn));
+            return network.take().size();
+        };
+        std::uint16_t port = 1000;
+        while (begin(port) != 0) ++port;
+        EXPECT_EQ(port, 1008);
+        sleep_ms(3500);
+        network.take();
+        EXPECT_EQ(begin(port), 0u) << "the others may only be slow";
+        sleep_ms(6000);
+        network.take();
+        EXPECT_EQ(begin(port), 2u) << "a reset for the oldest, and the answer";
     });
 }
 
