@@ -295,6 +295,7 @@ TEST(Nat, ForgetsAMappingByItsProtocolAndState) {
     with_nat([](Ends& ends) {
         const std::pair<Bytes, unsigned> kCases[] = {{udp4(kInside, kServer), 120},
                                                      {tcp4(kInside, kServer, kSyn), 300},
+                                                     {tcp4(kInside, kServer, kAck), 300},
                                                      {tcp4(kInside, kServer, kFin | kAck), 75},
                                                      {echo(kHost, kFar, 8), 30}};
         for (const auto& [packet, seconds] : kCases) {
@@ -368,8 +369,8 @@ TEST(Nat, LeavesOthersTheirPlacesBesideAHostThatTriesManyAddresses) {
         ends.in(tcp4(kServer, kPublic, kSyn | kAck));
         sleep_ms(400'000);
         const auto taken = take_most_of_the_heap();
-        for (std::uint16_t port = 1; port <= 2000; ++port) {
-            ends.host.send(tcp4({kHost, port}, kServer, kSyn));
+        for (std::uint16_t port = 1; port <= 3200; ++port) {
+            ends.host.send(tcp4({kHost, port}, kServer, port <= 2000 ? kSyn : kAck));
             if (port % 50 == 0) sleep_ms(1000);
         }
         ends.network.take();

@@ -126,8 +126,10 @@ void destroy_all(Matches matches) {
     }
 }
 
+// A refusal is no answer. What a host sends by itself may look like an open connection.
 bool is_answered(const nat_entry& entry) {
-    return entry.protocol == net::kTcp ? entry.tcp_state >= kOpen : entry.traffic[kIn].packets != 0;
+    const bool is_refused = entry.protocol == net::kTcp && entry.tcp_state < kOpen;
+    return entry.traffic[kIn].packets != 0 && !is_refused;
 }
 
 std::uint32_t idle_limit_s(const nat_entry& entry) {
@@ -139,6 +141,7 @@ std::uint32_t idle_limit_s(const nat_entry& entry) {
 
 // Beside how many other silent entries it stays beyond its idle limit.
 std::uint32_t most_silent(const nat_entry& entry) {
+    if (!is_answered(entry)) return 0;
     if (entry.protocol == net::kTcp) return entry.tcp_state == kOpen ? kMostSilent : 0;
     const bool is_session = entry.protocol == net::kUdp && entry.traffic[kIn].packets > 1;
     return is_session ? kMostSilentWithUdp : 0;
