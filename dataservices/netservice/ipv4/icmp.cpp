@@ -51,10 +51,18 @@ bool read_quotation(const net_pkt* packet, std::uint32_t offset, Ip4Header& quot
            offset + quoted.size() + kQuotedBytes <= packet->total_length;
 }
 
+// Nobody on the cable knows how a packet has fared that went elsewhere.
+bool is_hearsay(const net_pkt* packet, const Ip4Header& quoted) {
+    ip_addr unused;
+    return packet->iface->mib.ifType == net::kEthernet &&
+           ip_route_get_if(quoted.destination, &unused) != packet->iface;
+}
+
 int unreachable(net_pkt* packet, const IcmpHeader& icmp, std::uint32_t offset) {
     ++icmp_mib.icmpInDestUnreachs;
     Ip4Header quoted;
-    if (!read_quotation(packet, offset, quoted)) return bad_message(packet, net::kDropped);
+    if (!read_quotation(packet, offset, quoted) || is_hearsay(packet, quoted))
+        return bad_message(packet, net::kDropped);
 
     net::Peek<kQuotedBytes> transport(packet, offset + quoted.size());
     net::TransportError error{};

@@ -183,8 +183,9 @@ Verdict judge_outbound(const Datagram& datagram) {
         const Datagram quoted = datagram.quoted();
         const End inside = quoted.destination();
         nat_entry* entry = find_by_inside(quoted.ip().protocol, inside, outside, quoted.source());
-        if (entry != nullptr) return by_entry(entry, kOut);
-        return {Verdict::kTranslate, {outside, inside.port}};  // as it came to the DMZ host
+        // Only the DMZ host gets what has no mapping. From others it would be about the module's.
+        if (entry != nullptr || g.dmz_host != inside.address) return by_entry(entry, kOut);
+        return {Verdict::kTranslate, {outside, inside.port}};
     }
     const std::uint8_t protocol = datagram.ip().protocol;
     const End inside = datagram.source(), remote = datagram.destination();

@@ -142,6 +142,22 @@ TEST(Nat, TakesNobodyOnTheCableForAServerOrForTheModule) {
     });
 }
 
+TEST(Nat, LetsNobodyOnTheCableComplainAboutTheModulesOwnTraffic) {
+    with_nat([](Ends& ends) {
+        const Socket own(sock::kInet, sock::kDatagram);
+        own.bind({{sock::kInet}, 700});
+        own.connect(testing_inet::at(kFar, kServer.port));
+        own.send("question");
+        const Bytes question = ends.network.take().at(0);
+        for (const ip_addr to : {kModule, kModuleOnCable})
+            ends.out(unreachable(kHost, to, question));
+        ends.in(udp4(kServer, {kModule, 700}, text("answer")));
+        EXPECT_EQ(own.receive(), "answer");
+        EXPECT_EQ(ends.out(unreachable(kHost, kFar, udp4(kServer, {kHost, 700}))), Packets{})
+            << "the server would take it for the module's";
+    });
+}
+
 // A host that keeps an address of the cable's earlier network asks everybody for it, and the DHCP
 // server must tell it that this is over.
 TEST(Nat, LetsAHostOfAnEarlierNetworkAskForItsAddress) {
