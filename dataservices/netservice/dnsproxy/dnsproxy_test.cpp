@@ -169,12 +169,24 @@ TEST(DnsProxy, ThirtyNamesAtOnceAreAnsweredWithinASecond) {
 
 TEST(DnsProxy, NamesThatNobodyAnswersKeepNoOtherWaiting) {
     with_proxy([](Ends& ends) {
-        for (std::uint16_t number = 10; number < 50; ++number) {
-            const std::string labels = "\3x" + std::to_string(number);
-            ends.host.send(udp4({kHost, number}, {kModuleOnCable, 53}, question(labels)));
-        }
-        sleep_ms(250);
+        const auto ask_for_many = [&](std::uint16_t first, std::uint16_t end) {
+            for (std::uint16_t number = first; number < end; ++number) {
+                const std::string labels = "\4x" + std::to_string(number);
+                ends.host.send(udp4({kHost, number}, {kModuleOnCable, 53}, question(labels)));
+            }
+            sleep_ms(250);
+        };
+        ask_for_many(100, 140);
         EXPECT_EQ(ends.address_of("\3web"), bytes_of(kFound));
+        const ip_addr other = net::ipv4(192, 168, 225, 21);
+        std::uint16_t first = 140;
+        for (const std::uint16_t end : {155, 240}) {
+            ask_for_many(std::exchange(first, end), end);
+            const std::string labels = "\6web" + std::to_string(end);
+            ends.host.send(udp4({other, end}, {kModuleOnCable, 53}, question(labels)));
+            sleep_ms(250);
+            EXPECT_EQ(ends.host.take().size(), 1u) << "of another client";
+        }
     });
 }
 

@@ -26,7 +26,9 @@ constexpr std::uint64_t kPatienceTicks = net::ticks_of_ms(6000);
 // network it takes more than two for its answer; but many hosts ask again after five.
 constexpr std::uint64_t kHopeTicks = net::ticks_of_ms(4600);
 constexpr std::uint64_t kStandInTicks = net::ticks_of_ms(600'000);
+constexpr unsigned kMostOpen = 64;
 constexpr unsigned kMostAsked = 48;  // the DNS client has places for 64 questions on a row
+constexpr unsigned kKeptPlaces = 4;  // beyond both limits
 
 struct Question {
     char name[dns::kNameSize];
@@ -65,10 +67,25 @@ struct {
 
     // Under the proxy's lock.
     std::array<std::optional<Source>, 2> sources;  // IPv4 first; nothing: that family is off
-    std::array<Place, 64> places;
+    std::array<Place, kMostOpen + kKeptPlaces> places;
 } g;
 
 std::optional<Source>& source_of(sock::Family family) { return g.sources[family == sock::kInet6]; }
+
+bool is_open(const Place& place) { return place.is_open; }
+bool is_asked(const Place& place) { return place.is_open && place.queries != 0; }
+
+// Whether one more question may become such. The kept places are for clients with fewer of them:
+// all others may wait for names that nobody answers.
+bool has_room(const Question& question, bool (*is_such)(const Place&), unsigned most) {
+    unsigned all = 0, of_client = 0;
+    for (const Place& one : g.places) {
+        if (!is_such(one)) continue;
+        ++all;
+        of_client += one.question.client.address == question.client.address;
+    }
+    return all < most + (of_client < kKeptPlaces ? kKeptPlaces : 0);
+}
 
 bool is_off() { return !g.sources[0] && !g.sources[1]; }
 
@@ -167,7 +184,7 @@ int dns_proxy_upcall(net_pkt* packet, void*, const udp_pseudo_header& header) {
         if (one.is_open && one.question == question) return one.end = end, 0;
         if (!one.is_open && free == nullptr) free = &one;
     }
-    if (free == nullptr) return 0;
+    if (!has_room(question, is_open, kMostOpen)) return 0;
     *free = {true, question, end, now + kHopeTicks};
     net::wake(net::Signal::kDnsProxy);
     return 0;
@@ -266,12 +283,10 @@ bool serve(Place& place, bool may_ask) {
 
 // Whether any question is left.
 bool dns_proxy_poll() {
-    const auto is_asked = [](const Place& one) { return one.is_open && one.queries != 0; };
     bool any = false;
     for (Place& one : g.places) {
         if (!one.is_open) continue;
-        const bool may_ask =
-            is_asked(one) || std::ranges::count_if(g.places, is_asked) < int{kMostAsked};
+        const bool may_ask = is_asked(one) || has_room(one.question, is_asked, kMostAsked);
         one.is_open = !serve(one, may_ask);
         any |= one.is_open;
     }
