@@ -6,7 +6,10 @@
 #include <fstream>
 #include <iterator>
 
+#include "core/kernel/rcinit/rcevt.h"
+#include "core/kernel/rcinit/table.h"
 #include "core/kernel/testing.h"
+#include "core/storage/efs/fs_task.h"
 #include "core/storage/efs/md5.h"
 #include "core/storage/efs/protected_paths.h"
 #include "core/storage/efs/stdio.h"
@@ -278,6 +281,28 @@ TEST(EfsStdio, WhatFindsNoRoomCanBeWrittenAgain) {
         EXPECT_EQ(refused, 1);
         EXPECT_EQ(content("log"), text);
     }
+}
+
+constexpr rcinit_info kRows[] = {
+    rcinit_task<"fs", fs_task>(145, 8192),
+    rcinit_task<"rcinit">(71, 6144),
+    rcinit_task<"rcinit_worker">(70, 6144),
+};
+constexpr auto kNames = rcinit_names(kRows);
+constexpr auto kList = rcinit_list(kRows);
+constexpr rcinit_policy kPolicies[] = {{"default", {kList.data()}}};
+
+TEST(EfsStdio, IsWrittenBeforeAnOrderlyEnd) {
+    const Folder folder;
+    testing_kernel::run([] {
+        rcinit_start({kNames, kPolicies});
+        rcevt_wait_count(rcevt_create("initgroups"), 1);
+        EXPECT_EQ(efs_stdio_write("reading", 7, 1, efs_stdio_open("log", "w")), 1u);
+        EXPECT_EQ(content("log"), "");
+        rcevt_signal_by_name("ssr:shutdown");
+        rcevt_wait_count(rcevt_create("ssr:ack"), 1);
+        EXPECT_EQ(content("log"), "reading");
+    });
 }
 
 TEST(EfsMd5, IsTheDigestOfAllParts) {

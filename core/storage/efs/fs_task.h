@@ -1,5 +1,5 @@
-// The task `fs` of the start-up table. Files need no task, the store opens at the first call: all
-// that this one does is to switch the error log on.
+// The task `fs` of the start-up table. Files need no task, the store opens at the first call: this
+// one switches the error log on, and has all streams flushed when the system goes down in order.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,5 @@
 // Buffered streams over files: at most 32 at a time. What is written reaches the file when the
-// buffer is full, at a flush or seek, and at the close.
+// buffer is full, at a flush or seek, at the close, and when the system goes down in order.
 #pragma once
 
 #include <cstdint>

@@ -68,7 +68,8 @@ int m2mb_fs_mkdir(const char* path, std::uint32_t mode);
 int m2mb_fs_rmdir(const char* path);  // an empty one
 int m2mb_fs_statvfs(const char* path, M2MB_FS_STATVFS_T* out);
 
-// ---- Streams: at most 32 at a time, 19 of them for one customer module
+// ---- Streams: at most 32 at a time, 19 of them for one customer module. Up to 1 KB of what one
+// was given waits in memory for a flush, a seek or the close: a power cut loses it.
 
 struct M2MB_FS_FILE_T;
 
