@@ -112,6 +112,7 @@ int net_if_apply_ipv4(const char* name, const net_if_ipv4_config& config) {
     iface->address = config.address;
     iface->mask = config.mask;
     iface->gateway = config.gateway;
+    iface->replaced = {};
     if (config.mtu != 0) {
         iface->mib.ifMtu = iface->mtu = bounded_mtu(config.mtu, kSmallestMtu4 + iface->link_header);
     }
@@ -125,6 +126,7 @@ int net_if_clear_ipv4(const char* name) {
     net_if* iface = net_if_find_by_name(name);
     if (iface == nullptr) return net::kFailed;
     iface->address = iface->mask = iface->gateway = 0;
+    iface->replaced = {};
     net::derive_addresses(*iface);
     set_status(*iface, net::kDown);
     return net::kOk;

@@ -116,6 +116,12 @@ struct net_if {
     std::uint32_t mtu;  // of IPv4, and with the link header
     ip_addr address, mask, gateway;
     ip_addr broadcast, network;  // follow from the address and the mask
+    // What a customer module has replaced: it is back when that ends, unless a data call has
+    // brought other values since.
+    struct {
+        std::uint32_t module;  // 0: nothing
+        ip_addr address, mask, gateway;
+    } replaced;
     net_if_entry mib;
     std::uint32_t flags;
     net::MacAddress peer;  // who has sent last on a cable, at first the host

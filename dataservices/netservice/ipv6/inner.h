@@ -129,6 +129,7 @@ struct nd_prefix {
     std::uint32_t flags;
     std::uint32_t path_mtu;
     std::uint64_t valid_until, preferred_until, created;
+    std::uint32_t module = 0;  // as that of an `ip_route`
 };
 inline constexpr std::uint32_t kPrefixSmallPath = 0x04;
 inline constexpr std::uint32_t kPrefixOnLink = 0x08;

@@ -90,10 +90,10 @@ const ip6_route* ip6_find_if_by_prefix(const ip6_addr& address);  // the first t
 // 0 or -1. A route of that interface to the same prefix is replaced.
 int ip6_route_add(const ip6_route& route);
 int ip6_route_del(const net_if* iface, const ip6_addr& destination, std::uint32_t prefix_length);
-void ip6_route_end(std::uint32_t module);
 // A prefix of our own on that interface. 0 or -1.
 int ip6_prefix_add(net_if* iface, const ip6_addr& prefix, std::uint32_t length,
-                   std::uint32_t valid_s, std::uint32_t preferred_s);
+                   std::uint32_t valid_s, std::uint32_t preferred_s, std::uint32_t module = 0);
+void ip6_route_end(std::uint32_t module);  // of its routes and prefixes
 
 int ip6_send_router_solicit(net_if* iface);
 

@@ -202,15 +202,19 @@ void ip6_route_end(std::uint32_t module) {
     for (ip6_route& route : routes) {
         if (route.module == module) route = {};
     }
+    for (nd_prefix& prefix : own()) {
+        if (prefix.module == module) prefix = {};
+    }
 }
 
 int ip6_prefix_add(net_if* iface, const ip6_addr& prefix, std::uint32_t length,
-                   std::uint32_t valid_s, std::uint32_t preferred_s) {
+                   std::uint32_t valid_s, std::uint32_t preferred_s, std::uint32_t module) {
     const std::uint64_t valid_until = ip6::end_of_lifetime(valid_s);
     if (!is_prefix_of(iface, length) || prefixes.empty()) return net::kFailed;
     if (valid_until != net::kNever && valid_s < preferred_s) return net::kFailed;
     ip6::expire_prefixes();
     nd_prefix* entry = find_in(own(), iface, prefix, length);
+    if (entry != nullptr && entry->module != module) module = 0;
     if (entry == nullptr) entry = find_in(own(), nullptr, {}, 0);
     if (entry == nullptr) return net::kFailed;
 
@@ -221,7 +225,8 @@ int ip6_prefix_add(net_if* iface, const ip6_addr& prefix, std::uint32_t length,
               net::kSmallestMtu6,
               valid_until,
               ip6::end_of_lifetime(preferred_s),
-              net::long_ticks()};
+              net::long_ticks(),
+              module};
     MSG_TEXT(kMsgHigh, "%s Adding prefix=%s len=%d pmtu=%ld flags=%x ifindex=%d\r\n", __func__,
              net::Ip6Text(prefix).text, static_cast<int>(length),
              static_cast<long>(entry->path_mtu), entry->flags,

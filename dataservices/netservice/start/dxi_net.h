@@ -54,7 +54,8 @@ int dxi_Net_Interface_Index(const char* name, std::uint32_t* index);  // from 1;
 int dxi_Net_Hardware_Address(const char* name, std::uint8_t* address, std::uint32_t* length);
 
 enum : std::uint32_t { kDxiNetGet = 0, kDxiNetSet = 1 };
-// Both touch only the values that the interface holds already; the gateway may be null or 0.
+// Both touch only the values that the interface holds already; the gateway may be null or 0. What a
+// module sets holds for everybody, until it ends or a data call brings other values.
 // -20021: not an address for an interface or its gateway.
 int dxi_Net_IPv4_Config(const char* name, std::uint32_t command, ip_addr* address, ip_addr* mask,
                         ip_addr* gateway);
@@ -66,8 +67,8 @@ struct dxi_net_ipv6_addresses {  // link-local, two global ones, the default rou
 static_assert(sizeof(dxi_net_ipv6_addresses) == 80);
 int dxi_Net_IPv6_Addresses(const char* name, dxi_net_ipv6_addresses* out);
 
-// ---- Routes. They lead the packets of everybody, and those that a module has added end with it. A
-// list holds those of all interfaces; it needs neither a name nor a route.
+// ---- Routes and prefixes. They lead the packets of everybody, and those that a module has added
+// end with it. A list holds the routes of all interfaces; it needs neither a name nor a route.
 
 enum : std::uint32_t { kDxiRouteAdd = 0, kDxiRouteDelete = 1, kDxiRouteList = 2 };
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "core/kernel/dxi/block.h"
 #include "dataservices/netservice/iface/address.h"
@@ -24,12 +25,43 @@ void copy_name(char (&to)[Size], const net_if& iface) {
     std::snprintf(to, Size, "%.*s", static_cast<int>(Size - 1), iface.name);
 }
 
+void restore_ipv4(std::uint32_t module) {
+    for (net_if* iface : net::interfaces()) {
+        if (iface->replaced.module != module) continue;
+        const auto [_, address, mask, gateway] = std::exchange(iface->replaced, {});
+        iface->address = address;
+        iface->mask = mask;
+        iface->gateway = gateway;
+        net::derive_addresses(*iface);
+    }
+}
+
+// The handle is the module. What it has set up leads everybody's packets, and the next call on its
+// interface may be anybody's.
+constexpr dxi::Owned kRouters{[](std::uint32_t module) {
+    const net::Locked lock;
+    ip_route_end(module);
+    ip6_route_end(module);
+    restore_ipv4(module);
+}};
+
+// Before the calling module sets something up; false: there is no memory.
+bool note_router() {
+    const std::uint32_t module = dxi_calling_module();
+    return module == 0 || kRouters.is_own(module) || kRouters.adopt(module);
+}
+
 int set_ipv4(net_if& iface, const ip_addr* address, const ip_addr* mask, const ip_addr* gateway) {
     if (mask == nullptr || !net_ipaddr_is_valid(net::kIpv4, address)) return net::kBadAddress;
     const bool has_gateway = gateway != nullptr && *gateway != 0;
     if (has_gateway && (!net_ipaddr_is_valid(net::kIpv4, gateway) || *gateway == *address)) {
         return net::kBadAddress;
     }
+    if (!note_router()) return kFailed;
+    if (iface.replaced.module == 0) {
+        iface.replaced = {0, iface.address, iface.mask, iface.gateway};
+    }
+    iface.replaced.module = dxi_calling_module();
     if (iface.address != 0) iface.address = *address;
     if (iface.mask != 0) iface.mask = *mask;
     if (iface.gateway != 0 && has_gateway) iface.gateway = *gateway;
@@ -69,20 +101,6 @@ int list_routes(dxi_net_ipv6_routes* list) {
         copy_name(entry.name, *route.iface);
     }
     return kOk;
-}
-
-// The handle is the module. A route leads everybody's packets, and the next call on its interface
-// may be anybody's.
-constexpr dxi::Owned kRouters{[](std::uint32_t module) {
-    const net::Locked lock;
-    ip_route_end(module);
-    ip6_route_end(module);
-}};
-
-// Before the calling module adds a route; false: there is no memory.
-bool note_router() {
-    const std::uint32_t module = dxi_calling_module();
-    return module == 0 || kRouters.is_own(module) || kRouters.adopt(module);
 }
 
 // ---- Requests whose pointers a row cannot check: their size depends on another argument, or they
@@ -266,9 +284,10 @@ int dxi_Net_IPv6_Route(const char* name, std::uint32_t operation, const dxi_net_
 
 int dxi_Net_IPv6_Prefix(const char* name, const ip6_addr* prefix, std::uint32_t length,
                         std::uint32_t valid_s, std::uint32_t preferred_s) {
-    if (prefix == nullptr) return kFailed;
+    if (prefix == nullptr || !note_router()) return kFailed;
     const net::Locked lock;
-    return ip6_prefix_add(net_if_find_by_name(name), *prefix, length, valid_s, preferred_s);
+    return ip6_prefix_add(net_if_find_by_name(name), *prefix, length, valid_s, preferred_s,
+                          dxi_calling_module());
 }
 
 int dxi_Net_Pool_Profile(dxi_net_pools* pools, std::uint32_t* classes, std::uint32_t* profile) {

@@ -157,19 +157,42 @@ void expect_routes_to_stay(bool is_shared) {
         const ip_addr far = net::ipv4(192, 0, 2, 0), mask = net::ipv4(255, 255, 255, 0);
         const ip_addr gateway = net::ipv4(10, 0, 2, 9);
         const dxi_net_ipv6_route far6{net::ipv6({0x2001, 0xDB8}), {}, 48, {}, ""};
+        const ip6_addr on_link = net::ipv6({0x2001, 0xDB9});
         if (is_shared) {
             dxi_Net_IPv4_Route("rmnet_data0", kDxiRouteAdd, &far, &mask, &gateway, nullptr);
             dxi_Net_IPv6_Route("ecm5", kDxiRouteAdd, &far6, nullptr);
+            dxi_Net_IPv6_Prefix("ecm5", &on_link, 64, 60, 30);
         }
+        const net_if* cable = net_if_find_by_name("ecm5");
         EXPECT_NE(ip_route_find(far), nullptr);
         EXPECT_NE(ip6_find_if_by_prefix(far6.destination), nullptr);
+        EXPECT_EQ(net::interface_for(on_link), cable);
         EXPECT_EQ(modules::unload(instance), kernel::kSuccess);
         EXPECT_EQ(ip_route_find(far) != nullptr, is_shared);
         EXPECT_EQ(ip6_find_if_by_prefix(far6.destination) != nullptr, is_shared);
+        EXPECT_EQ(net::interface_for(on_link) == cable, is_shared);
     });
 }
 TEST(Requests, ARouteEndsWithTheModuleThatHasAddedIt) { expect_routes_to_stay(false); }
 TEST(Requests, ARouteThatSomebodyElseHasAddedTooStays) { expect_routes_to_stay(true); }
+
+// The cable stands for any interface.
+void expect_address_behind_module(ip_addr of_next_call, ip_addr expected) {
+    with_module([=](modules::Instance& instance) {
+        const net_if& cable = *net_if_find_by_name("ecm5");
+        EXPECT_EQ(cable.address, net::ipv4(192, 168, 7, 1)) << "the module's";
+        if (of_next_call != 0) net_if_apply_ipv4("ecm5", {of_next_call, cable.mask, 0, 0});
+        EXPECT_EQ(modules::unload(instance), kernel::kSuccess);
+        EXPECT_EQ(cable.address, expected);
+        EXPECT_EQ(cable.broadcast, expected | ~cable.mask);
+    });
+}
+TEST(Requests, AnInterfaceHasItsAddressBackWhenTheModuleEndsThatHasChangedIt) {
+    expect_address_behind_module(0, kModuleOnCable);
+}
+TEST(Requests, TheAddressOfANewCallStaysWhenAModuleEndsThatHasChangedTheOldOne) {
+    expect_address_behind_module(net::ipv4(192, 168, 8, 1), net::ipv4(192, 168, 8, 1));
+}
 
 TEST(Requests, ServicesAllocateInARegionUntilItsModuleEnds) {
     with_module([](modules::Instance& instance) {

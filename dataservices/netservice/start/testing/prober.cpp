@@ -79,8 +79,9 @@ void routes() {
     CHECK(route4(kDxiRouteAdd) == 0 && route6(kDxiRouteAdd) == 0);  // until it ends
     route.prefix_length = 129;
     CHECK(route6(kDxiRouteAdd) == -1);
-    CHECK(dxi_Net_IPv6_Prefix("ecm5", &kPrefix, 64, 60, 30) == 0);
-    CHECK(dxi_Net_IPv6_Prefix("ecm5", &kPrefix, 64, 30, 60) == -1);
+    constexpr ip6_addr kOnLink = net::ipv6({0x2001, 0xDB9});
+    CHECK(dxi_Net_IPv6_Prefix("ecm5", &kOnLink, 64, 60, 30) == 0);  // likewise
+    CHECK(dxi_Net_IPv6_Prefix("ecm5", &kOnLink, 64, 30, 60) == -1);
 }
 
 void texts_and_pings() {
