@@ -81,6 +81,10 @@ TEST(FotaCheck, JudgesEachField) {
     longer_target.images[0].header.target_sha256 = fota::sha256(partition.data(), partition.size());
     fota::PackageImage profile_eraser_with_digest = fota::profile_eraser(1);
     profile_eraser_with_digest.header.check_target = 1;
+    const auto proof_of_record = [](std::size_t size) {
+        fota::PackageImage proof = fota::profile_eraser(5);
+        return Package{.images = {proof.from(std::string(size, '\xFF'))}}.bytes();
+    };
 
     const struct {
         const char* what;
@@ -124,6 +128,10 @@ TEST(FotaCheck, JudgesEachField) {
          image(1, [](Image& i) { i.payload_length = 100, i.check_target = 0; }), 21},
         {"target that nobody makes", image(0, [](Image& i) { i.install = 0; }), 21},
         {"target that is made over", replaced.bytes(), 21},
+        {"digest of a factory record's part", proof_of_record(991), 20},
+        {"digest of a factory record", proof_of_record(992), 1},
+        {"delta of a factory record",
+         image(1, [](Image& i) { i.partition = fota::kKcfStore, i.agent_type = 2; }), 20},
         {"digest of memory", image(0, [](Image& i) { i.partition = 19, i.agent_type = 1000; }), 20},
     };
     with_handle([&] {

@@ -74,6 +74,17 @@ bool has_forbidden_target(const Image& image) {
            !m2mb_fota_base_partition_name_get(image.partition, &name);
 }
 
+// The factory record at the start of "ico" has the bytes from which the LwM2M agents derive their
+// keys. Digests of ever longer parts of it, or a delta that moves its bytes, would tell them one by
+// one.
+bool tells_factory_record(const Image& image) {
+    constexpr std::uint32_t kRecordSize = 992;
+    if (image.partition != kKcfStore || image.agent_type == kCustomisationAgent) return false;
+    return image.agent_type == kDeltaAgent ||
+           (image.check_source == 1 && image.source_length < kRecordSize) ||
+           (image.check_target == 1 && image.target_length < kRecordSize);
+}
+
 // Each start would stop at such an image.
 bool has_impossible_agent(const Image& image) {
     if (image.install != 1) return false;
@@ -93,7 +104,9 @@ bool has_impossible_agent(const Image& image) {
 }
 
 M2MB_FOTA_RESULT check_partition(const Image& image, int index, std::uint8_t action) {
-    if (has_forbidden_target(image) || has_impossible_agent(image)) return M2MB_FOTA_NO_DIGEST;
+    if (has_forbidden_target(image) || tells_factory_record(image) || has_impossible_agent(image)) {
+        return M2MB_FOTA_NO_DIGEST;
+    }
     const bool is_source = action == M2MB_FOTA_CHECK_SOURCE;
     if ((is_source ? image.check_source : image.check_target) != 1) {
         TRACE(LOG, "Skip FingerPrintCheck %d", index);
