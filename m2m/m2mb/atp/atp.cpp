@@ -5,6 +5,7 @@
 #include "m2m/m2mb/atp/line.h"
 #include "m2m/m2mb/atp/power.h"
 #include "m2m/m2mb/atp/questions.h"
+#include "m2m/m2mb/atp/restart.h"
 #include "m2m/m2mb/atp/settings.h"
 #include "m2m/m2mb/atp/task.h"
 #include "m2m/m2mb/atp/unsolicited.h"
@@ -83,6 +84,7 @@ void m2mb_atp_data_indication(std::uint32_t user_port, std::uint32_t event, std:
         case VSD_DTR:
             m2m_vsd_set_dtr(instance, value == 1);
             instances[instance].hang_ups += value != 1;
+            atp::restart_without_host(instances[instance]);
             return atp::m2mb_atp_process_dtr(value);
         case VSD_OUTPUT:
             return atp::tell(instance, M2MB_ATP_OUTPUT_IND);
@@ -121,7 +123,7 @@ int m2mb_atp_instance_init(std::uint32_t number, std::uint32_t user_port,
     if (instance == nullptr) return m2mb::kFailed;
     instance->restarts = parser != nullptr;  // else this is its first start
     ++instance->hang_ups;
-    instance->keeps_settings = false;
+    instance->keeps_settings = instance->drops_input = false;
     instance->number = number;
     instance->user_port = user_port;
     VSD_SetInit(user_port, m2mb_atp_instance_init);
@@ -205,6 +207,7 @@ int move_instance(std::uint32_t number, std::uint32_t lower_port) {
     if (instance == nullptr) return m2mb::kInvalid;
     const bool is_started = parser != nullptr;
     instance->restarts = instance->keeps_settings = is_started;
+    instance->drops_input = false;
     ++instance->hang_ups;
     const bool is_attached = VSD_Attach(VSD_UPORT_AT0 + number, lower_port) >= 0;
     if (is_started) atp::tell(number, M2MB_ATP_CHAR_IND);

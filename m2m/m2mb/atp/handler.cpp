@@ -1,6 +1,7 @@
 // What the handler of a command does for its instance. It runs in a task of its own.
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/atp/collector.h"
+#include "m2m/m2mb/atp/restart.h"
 #include "m2m/m2mb/atp/results.h"
 #include "m2m/m2mb/atp/task.h"
 #include "m2m/m2mb/trace/trace.h"
@@ -62,6 +63,7 @@ int m2mb_atp_change_input_mode(M2MB_ATP_T*, std::uint32_t number, std::uint32_t 
     M2MB_ATP_INSTANCE_T* instance = find_instance(number);
     if (instance == nullptr) return m2mb::kInvalid;
     instance->input_mode = mode;
+    if (atp::restart_without_host(*instance)) return m2mb::kDone;
     switch (mode) {
         case M2MB_ATP_INPUT_LINES:
             atp::set_prompt(*instance, false);

@@ -56,7 +56,8 @@ struct Progress {
 
     std::uint32_t length = 0;  // of the line
     std::uint32_t position = 0;
-    bool runs_line = false;  // and not only a command that a module has forwarded
+    bool runs_line = false;        // and not only a command that a module has forwarded
+    std::uint32_t line_began = 0;  // behind so many hang-ups
 
     std::uint32_t input_mode = M2MB_ATP_INPUT_LINES;
     bool prompt_open = false;
@@ -78,6 +79,7 @@ struct Progress {
 
     bool restarts = false;        // see restart.h
     bool keeps_settings = false;  // then, too; else it gets the stored ones
+    bool drops_input = false;     // then: it is the former host's
     bool dtr_swing = false;
 };
 

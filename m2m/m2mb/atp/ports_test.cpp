@@ -97,6 +97,38 @@ TEST(Ports, TellNoHostOfAnErrorOfTheOneBefore) {
     });
 }
 
+// The host may also give up before data mode begins.
+TEST(Ports, AnswerTheNextHostWhenOneHangsUpInAHandlersDataMode) {
+    static bool connects = false;
+    const M2MB_ATP_CALLBACK connect_late = [](M2MB_ATP_T* parser, std::uint32_t event,
+                                              std::uint32_t, const void* data, void*) {
+        if (event != M2MB_ATP_COMMAND) return;
+        const std::uint16_t instance = *static_cast<const std::uint16_t*>(data);
+        testing_kernel::spawn("handler", 231, [=] {
+            while (!connects) testing_kernel::sleep_ms(10);
+            m2mb_atp_change_input_mode(parser, instance, M2MB_ATP_INPUT_ONLINE);
+        });
+    };
+    run([&](M2MB_ATP_T* parser) {
+        EXPECT_EQ(1, m2mb_atp_register(parser, "#DATA", 3, connect_late, nullptr));
+        for (const bool begins : {true, false}) {
+            connects = begins;
+            EXPECT_EQ(begins ? "\r\nCONNECT\r\n" : "", host.talk("AT#DATA\r"));
+            host.send("ATS0=9\r");
+            for (const std::uint32_t dtr : {0, 1}) VSD_Indicate(VSD_UPORT_AT0, VSD_DTR, dtr);
+            connects = true;
+            testing_kernel::sleep_ms(100);
+            EXPECT_EQ(kNever, host.talk("ATS0?\r")) << begins;
+        }
+        connects = false;
+        EXPECT_EQ("", host.talk("AT#DATA\r"));
+        EXPECT_EQ(1, move_instance(0, HW_ASC0));
+        EXPECT_EQ("", host.talk("ATS0?\r"));
+        connects = true;
+        EXPECT_EQ(kNever, host.talk("")) << "typed at the instance's new port";
+    });
+}
+
 TEST(Ports, AnswerErrorsAsBeforeWhileTheModemIsAway) {
     run([](M2MB_ATP_T* parser) {
         const M2MB_ATP_CALLBACK refuse = [](M2MB_ATP_T* own, std::uint32_t, std::uint32_t,

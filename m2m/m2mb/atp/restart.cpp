@@ -5,6 +5,7 @@
 #include "core/buses/vsd/vsd.h"
 #include "m2m/m2mb/atp/modem_parser.h"
 #include "m2m/m2mb/atp/settings.h"
+#include "m2m/m2mb/atp/task.h"
 #include "m2m/m2mb/atp/unsolicited.h"
 #include "m2m/m2mb/vsd/vsd.h"
 #include "m2m/serial/hw_asc.h"
@@ -17,6 +18,18 @@ bool stored(const M2MB_ATP_INSTANCE_T& instance, const char* name, bool otherwis
     const int result =
         m2mb_atp_profile_param_get(nullptr, instance.number, name, &value, sizeof value);
     return result == m2mb::kDone ? value != 0 : otherwise;
+}
+
+bool awaits_input(const M2MB_ATP_INSTANCE_T& instance) {
+    return !instance.is_released && instance.input_mode != M2MB_ATP_INPUT_LINES &&
+           instance.input_mode != M2MB_ATP_INPUT_SCRIPT;
+}
+
+// True: the device may hold more, which comes until the next tick.
+bool drop_input(const M2MB_ATP_INSTANCE_T& instance) {
+    const bool has_some = VSD_RxPending(instance.user_port) > 0;
+    VSD_RxFlush(instance.user_port);
+    return has_some;
 }
 
 void urge_modem(M2MB_ATP_INSTANCE_T& instance) {
@@ -43,13 +56,19 @@ void settle_at_port(const M2MB_ATP_INSTANCE_T& instance, bool keeps_settings) {
 
 }  // namespace
 
+bool restart_without_host(M2MB_ATP_INSTANCE_T& instance) {
+    const bool has_host = instance.line_began == instance.hang_ups;
+    if (!instance.runs_line || has_host || !awaits_input(instance)) return false;
+    if (instance.restarts) return true;  // it may have moved: then the input is the next host's
+    instance.restarts = instance.keeps_settings = instance.drops_input = true;
+    tell(instance.number, M2MB_ATP_CHAR_IND);
+    return true;
+}
+
 void go_on_restarting(M2MB_ATP_INSTANCE_T& instance) {
-    // A handler that waits for the former host's input would wait for ever.
-    const bool awaits_input = !instance.is_released &&
-                              instance.input_mode != M2MB_ATP_INPUT_LINES &&
-                              instance.input_mode != M2MB_ATP_INPUT_SCRIPT;
     const bool is_busy = instance.state >= State::kRunning || instance.modem_leaves_data;
-    if (is_busy && !awaits_input) return urge_modem(instance);
+    if (is_busy && !awaits_input(instance)) return urge_modem(instance);
+    if (instance.drops_input && drop_input(instance)) return;
     _extatp_tx_data(instance);  // drops the last of the modem's output
     const bool keeps_settings = instance.keeps_settings;
     static_cast<Progress&>(instance) = {
