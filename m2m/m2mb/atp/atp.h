@@ -107,7 +107,8 @@ enum M2MB_ATP_INPUT_MODE : std::uint32_t {
 };
 int m2mb_atp_change_input_mode(M2MB_ATP_T* handle, std::uint32_t instance, std::uint32_t mode);
 
-// The number of bytes moved. With a null buffer and size -1: how many wait, or have room.
+// The number of bytes moved. With a null buffer and size -1: how many wait, or have room. In a
+// customer module `m2mb_atp_rx` answers -1 once the command's host has gone.
 int m2mb_atp_rx(M2MB_ATP_T* handle, std::uint32_t instance, void* buffer, std::int32_t size);
 int m2mb_atp_tx(M2MB_ATP_T* handle, std::uint32_t instance, const void* buffer, std::int32_t size);
 

@@ -54,11 +54,16 @@ std::uint32_t g_last_number;
 struct Run {
     std::uint32_t command;  // its number; 0: none of a module
     std::uint32_t serial;
-    const kernel::Thread* server;  // who has asked for its input; null: the callback, or nobody yet
-    bool data_is_told = false;     // and the module has not looked yet
+    // Who has asked for its input; null: the callback, or nobody yet.
+    const kernel::Thread* server = nullptr;
+    bool data_is_told = false;  // and the module has not looked yet
 };
 std::array<Run, kAtpInstances> g_running;
 std::uint32_t g_last_serial;
+
+// By instance: who has a command there of a host that has gone, and may not know that. Only the
+// last one is kept.
+std::array<const kernel::Thread*, kAtpInstances> g_late;
 
 // Stands before the copy of an event's data.
 struct Parcel {
@@ -86,6 +91,20 @@ std::uint32_t size_of(const M2MB_ATP_PARAM_T& input) {
 
 M2MB_ATP_T* owner(Client& client) { return reinterpret_cast<M2MB_ATP_T*>(&client); }
 
+bool is_late(std::uint32_t instance) { return g_late[instance] == kernel::current(); }
+
+// What runs there now is for the caller as for any other task.
+void take_over(std::uint32_t instance) {
+    if (is_late(instance)) g_late[instance] = nullptr;
+}
+
+void begin_run(std::uint32_t instance, std::uint32_t command) {
+    const Run before = std::exchange(g_running[instance], {command, ++g_last_serial});
+    const Command* late = find_command(before.command);
+    if (late == nullptr) return;  // it has ended
+    g_late[instance] = before.server != nullptr ? before.server : late->client->callbacks;
+}
+
 // In the parser's task. The data is copied, since the module's function runs later.
 void on_event(M2MB_ATP_T*, std::uint32_t event, std::uint32_t size, const void* data,
               void* number) {
@@ -97,8 +116,8 @@ void on_event(M2MB_ATP_T*, std::uint32_t event, std::uint32_t size, const void* 
         if (event == M2MB_ATP_COMMAND) m2mb_atp_release(nullptr, instance, M2MB_ATP_ERROR, 0);
         return;
     }
+    if (event == M2MB_ATP_COMMAND) begin_run(instance, command->number);
     Run& run = g_running[instance];
-    if (event == M2MB_ATP_COMMAND) run = {command->number, ++g_last_serial, nullptr};
     if (event == M2MB_ATP_DATA && std::exchange(run.data_is_told, true)) return;
     *parcel = {instance, run.serial, command->number};
     const void* copy = std::memcpy(parcel.release() + 1, data, size);
@@ -114,8 +133,10 @@ void free_data(const std::uint32_t (&words)[5]) { m2mb_os_free(parcel_of(words))
 // Its turn has come: what arrives from now on is told anew. The module may have taken the name back
 // meanwhile, and its user data with it.
 bool begins(const std::uint32_t (&words)[5]) {
-    if (words[1] == M2MB_ATP_DATA) g_running[parcel_of(words)->instance].data_is_told = false;
-    const Command* command = find_command(parcel_of(words)->command);
+    const Parcel& parcel = *parcel_of(words);
+    if (words[1] == M2MB_ATP_DATA) g_running[parcel.instance].data_is_told = false;
+    if (g_running[parcel.instance].serial == parcel.serial) take_over(parcel.instance);
+    const Command* command = find_command(parcel.command);
     if (command != nullptr) command->client->callbacks = kernel::current();
     return command != nullptr;
 }
@@ -131,6 +152,7 @@ void handler_failed(const std::uint32_t (&words)[5]) {
 // In that thread. It may also serve what the callback has taken and handed on: better one ERROR too
 // early than a port that never answers again.
 void thread_lost(const kernel::Thread* thread) {
+    std::ranges::replace(g_late, thread, nullptr);
     for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
         const Run& run = g_running[instance];
         Command* command = find_command(run.command);
@@ -194,6 +216,7 @@ void close(Client& client, std::uint32_t handle) {
 }
 
 void end(Client& client) {
+    g_late = {};  // another module's task may get the place of one that is named there
     while (client.commands != nullptr) drop(client, &client.commands);
     for (const Input& input : client.inputs) m2mb_os_free(input.record);
     Client** place = &g_clients;
@@ -240,13 +263,20 @@ int remove(Client& client, const char* name) {
     return m2mb::kDone;
 }
 
-bool serves(const Client& client, std::uint32_t instance) {
+Held held(const Client& client, std::uint32_t instance) {
     M2MB_ATP_PARAM_T* input = nullptr;
-    if (m2mb_atp_get_input_data(nullptr, instance, &input) != m2mb::kDone) return false;
+    if (m2mb_atp_get_input_data(nullptr, instance, &input) != m2mb::kDone) return Held::kNothing;
+    if (is_late(instance)) return Held::kUnheard;
     const Command* command = find_command(g_running[instance].command);
+    if (command == nullptr || command->client != &client) return Held::kNothing;
     // The instance may have started anew, with somebody else's command.
-    return command != nullptr && command->client == &client && input->command != nullptr &&
-           strcasecmp(input->command, command->name) == 0;
+    const bool runs = input->command != nullptr && strcasecmp(input->command, command->name) == 0;
+    return runs ? Held::kCommand : Held::kUnheard;
+}
+
+void end_unheard(std::uint32_t instance) {
+    if (!is_late(instance)) g_running[instance] = {};
+    take_over(instance);
 }
 
 int release(std::uint32_t instance, std::int32_t result, std::int32_t code, const char* text) {
@@ -277,7 +307,8 @@ M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance) {
         copy.reset(static_cast<M2MB_ATP_PARAM_T*>(m2mb_os_calloc(size)));
         if (copy == nullptr) return nullptr;
     } while (size_of(*input) != size);
-    if (!serves(client, instance)) return nullptr;
+    take_over(instance);
+    if (held(client, instance) != Held::kCommand) return nullptr;
 
     const kernel::Thread* caller = kernel::current();
     g_running[instance].server = caller != client.callbacks ? caller : nullptr;

@@ -25,7 +25,15 @@ void end(Client& client);  // with its commands; those that run fail
 int add(Client& client, const char* name, std::uint32_t flags, std::uint32_t function,
         std::uint32_t user_data);
 int remove(Client& client, const char* name);
-bool serves(const Client& client, std::uint32_t instance);  // one of its commands runs there
+
+// What the calling task has at an instance.
+enum class Held {
+    kNothing,
+    kCommand,  // one of its module's, which runs there
+    kUnheard,  // an earlier one, whose host has gone: it ends with `end_unheard`
+};
+Held held(const Client& client, std::uint32_t instance);
+void end_unheard(std::uint32_t instance);
 // As `m2mb_atp_release`, for the command that runs on the instance, whoever's it is.
 int release(std::uint32_t instance, std::int32_t result, std::int32_t code, const char* text);
 // As `m2mb_atp_forward_parser`, for that command too: its end is the modem's now.

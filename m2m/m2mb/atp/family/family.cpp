@@ -9,6 +9,7 @@
 namespace {
 
 using atp_family::Client;
+using atp_family::Held;
 
 constexpr M2MB_ATP_T* kAny = nullptr;     // the parser does not look at its handle
 constexpr std::uint32_t kMostLines = 50;  // that wait for a port when a module adds one
@@ -58,33 +59,39 @@ int deregister(rm::Call& call, const M2MB_ATP_NAME_T& request) {
     return atp_family::remove(*client, request.name);
 }
 
-int msgout(rm::Call&, const M2MB_ATP_ADDRESS_T& request) {
+// A module that is late must not end, read for or write into what somebody else runs there by now.
+Held held(const rm::Call& call, std::uint32_t instance) {
+    const Client* client = atp_family::find(call.client);
+    return client != nullptr ? atp_family::held(*client, instance) : Held::kNothing;
+}
+
+int msgout(rm::Call& call, const M2MB_ATP_ADDRESS_T& request) {
+    if (held(call, request.instance) == Held::kUnheard) return m2mb::kDone;
     const auto* text = static_cast<const char*>(request.address);
     return m2mb_atp_msgout(kAny, request.instance, text);
 }
 
-// A module that is late must not end, or read for, what somebody else runs there by now.
-bool serves(const rm::Call& call, std::uint32_t instance) {
-    const Client* client = atp_family::find(call.client);
-    return client != nullptr && atp_family::serves(*client, instance);
-}
-
 int release(rm::Call& call, const M2MB_ATP_RELEASE_T& request) {
-    if (!serves(call, request.instance)) return m2mb::kFailed;
+    const Held command = held(call, request.instance);
+    if (command == Held::kUnheard) atp_family::end_unheard(request.instance);
+    if (command != Held::kCommand) return m2mb::kFailed;
     return atp_family::release(request.instance, request.result, request.code, request.text);
 }
 
 int input_mode(rm::Call& call, const M2MB_ATP_BYTE_T& request) {
-    if (!serves(call, request.instance)) return m2mb::kFailed;
+    if (held(call, request.instance) != Held::kCommand) return m2mb::kFailed;
     return m2mb_atp_change_input_mode(kAny, request.instance, request.value);
 }
 
 int rx(rm::Call& call, const M2MB_ATP_TRANSFER_T& request) {
-    if (!serves(call, request.instance)) return 0;
+    const Held command = held(call, request.instance);
+    if (command != Held::kCommand) return command == Held::kUnheard ? -1 : 0;
     return m2mb_atp_rx(kAny, request.instance, request.buffer, request.length);
 }
 
-int tx(rm::Call&, const M2MB_ATP_TRANSFER_T& request) {
+int tx(rm::Call& call, const M2MB_ATP_TRANSFER_T& request) {
+    const bool asks_for_room = request.buffer == nullptr;
+    if (!asks_for_room && held(call, request.instance) == Held::kUnheard) return request.length;
     return m2mb_atp_tx(kAny, request.instance, request.buffer, request.length);
 }
 
@@ -133,7 +140,8 @@ int unsolicited_broadcast(rm::Call&, const M2MB_ATP_BROADCAST_T& request) {
 
 int forward(rm::Call& call, const M2MB_ATP_ADDRESS_T& request) {
     const auto* text = static_cast<const char*>(request.address);
-    if (serves(call, request.instance)) return atp_family::forward(request.instance, text);
+    if (held(call, request.instance) == Held::kCommand)
+        return atp_family::forward(request.instance, text);
     // The modem's result would end what runs there.
     if (m2mb_atp_runs_line(request.instance)) return m2mb::kFailed;
     return m2mb_atp_forward_parser(kAny, request.instance, text);

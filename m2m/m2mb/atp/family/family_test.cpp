@@ -98,7 +98,7 @@ TEST(CommandsOfModule, LeaveAloneWhatTheNextHostRuns) {
         [](M2MB_ATP_T* parser) {
             m2mb_atp_register_family();
             m2mb_atp_at_command_conf(parser, 0, "E0", 0, nullptr);
-            const testing_m2mb::Module module(SLOW_PROMPT_IMAGE);
+            const testing_m2mb::Module module(SLOW_PROMPT_IMAGE), other(TWO_COMMANDS_IMAGE);
             const M2MB_ATP_CALLBACK nothing = [](auto...) {};
             ASSERT_EQ(1, m2mb_atp_register(parser, "#OWN", 3, nothing, nullptr));
             testing_kernel::sleep_ms(100);
@@ -109,6 +109,16 @@ TEST(CommandsOfModule, LeaveAloneWhatTheNextHostRuns) {
             EXPECT_EQ("", testing_atp::host.talk("AT#OWN\r", 5000));
             m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0);
             EXPECT_EQ("\r\nOK\r\n", testing_atp::host.talk(""));
+
+            EXPECT_EQ("\r\n> ", testing_atp::host.talk("AT#TEXT\r"));
+            EXPECT_EQ("<q>", testing_atp::host.talk("q"));
+            EXPECT_EQ(1, move_instance(0, HW_ASC0));
+            testing_kernel::sleep_ms(100);
+            EXPECT_EQ("\r\n> ", testing_atp::host.talk("AT#TEXT\r", 5000)) << "the same again";
+            EXPECT_EQ("<q>", testing_atp::host.talk("q"));
+            EXPECT_EQ(1, move_instance(0, HW_ASC0));
+            testing_kernel::sleep_ms(100);
+            EXPECT_EQ("", testing_atp::host.talk("AT#STUCK\r", 5000)) << "another module's";
         },
         {m2mb_os_register});
 }

@@ -20,7 +20,9 @@ void on_event(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t, const void
     text[size + 1] = '>';
     m2mb_atp_tx(parser, instance, text, size + 2);
     m2mb_os_sem_get(never, 400);
-    if (text[1] == 'q') m2mb_atp_release(parser, instance, M2MB_ATP_ERROR, 0);
+    if (text[1] != 'q') return;
+    m2mb_atp_msgout(parser, instance, "over");
+    m2mb_atp_release(parser, instance, M2MB_ATP_ERROR, 0);
 }
 
 }  // namespace
