@@ -21,6 +21,11 @@ std::uint32_t put32(Bytes bytes, std::size_t at, std::uint32_t value) {
     return put16(bytes, at, value >> 16) << 16 | put16(bytes, at + 2, value);
 }
 
+std::size_t checksum_place(std::uint8_t protocol) {
+    if (protocol == net::kIcmp) return kIcmpChecksum;
+    return protocol == net::kUdp ? kUdpChecksum : kTcpChecksum;
+}
+
 // RFC 1624: the checksum when one word that it covers has changed.
 std::uint16_t mended(std::uint16_t checksum, std::uint32_t before, std::uint32_t after) {
     return net::Checksum()
@@ -77,16 +82,18 @@ void Datagram::set_end(bool is_source, End to) {
     const std::uint32_t before = put32(bytes_, is_source ? kIpSource : kIpDestination, address);
     put16(bytes_, kIpChecksum, mended(get16(bytes_, kIpChecksum), before, address));
     (is_source ? ip_.source : ip_.destination) = to.address;
-    if (ip_.offset() != 0 || (ip_.protocol != net::kTcp && ip_.protocol != net::kUdp)) return;
-    mend_transport_checksum(before, address);
-    mend_transport_checksum(put16(transport(), is_source ? kSourcePort : kDestinationPort, to.port),
-                            to.port);
+    const bool is_icmp = ip_.protocol == net::kIcmp;
+    const bool has_port = is_icmp || ip_.protocol == net::kTcp || ip_.protocol == net::kUdp;
+    if (ip_.offset() != 0 || !has_port || is_icmp_error()) return;
+    if (!is_icmp) mend_transport_checksum(before, address);
+    const std::size_t port = is_icmp ? kEchoId : is_source ? kSourcePort : kDestinationPort;
+    mend_transport_checksum(put16(transport(), port, to.port), to.port);
 }
 
 // A quotation may end before the checksum. For UDP, 0 says that there is none.
 void Datagram::mend_transport_checksum(std::uint32_t before, std::uint32_t after) {
     const bool is_udp = ip_.protocol == net::kUdp;
-    const std::size_t at = is_udp ? kUdpChecksum : kTcpChecksum;
+    const std::size_t at = checksum_place(ip_.protocol);
     if (!has_transport(at + 2) || (is_udp && get16(transport(), at) == 0)) return;
     const std::uint16_t checksum = mended(get16(transport(), at), before, after);
     put16(transport(), at, is_udp && checksum == 0 ? 0xFFFF : checksum);

@@ -68,7 +68,7 @@ class Datagram {
     Datagram quoted() const { return Datagram(transport().subspan(net::IcmpHeader::kSize)); }
 
     // The source of what goes out, the destination of what comes in; and the other one in what an
-    // error quotes. ICMP and later fragments change only their address.
+    // error quotes. Later fragments change only their address.
     void translate(Direction direction, End to);
     void replace_in_tcp(std::size_t offset, std::uint32_t word);
 
@@ -85,7 +85,7 @@ class Datagram {
 nat_entry* find_by_inside(std::uint8_t protocol, End inside, ip_addr outside, End remote);
 nat_entry* find_by_outside(std::uint8_t protocol, End outside, End remote);
 nat_entry* claim_ftp_data(End outside, End remote);  // which makes it a normal one
-// An outside port of 0 is drawn, but for ICMP. Null, and counted, without memory or a port.
+// An outside port of 0 is drawn. Null, and counted, without memory or a port.
 nat_entry* create(std::uint8_t protocol, End inside, End outside, End remote,
                   Kind kind = Kind::kNormal);
 bool is_own_port(std::uint8_t protocol, std::uint16_t port);  // the module's

@@ -191,8 +191,11 @@ Verdict judge_outbound(const Datagram& datagram) {
     const End inside = datagram.source(), remote = datagram.destination();
     nat_entry* entry = find_by_inside(protocol, inside, outside, remote);
     if (entry == nullptr) {
-        const std::uint16_t port = protocol == net::kIcmp ? inside.port : 0;
-        entry = create(protocol, inside, {outside, port}, remote);
+        // The identifier of an echo stays, unless another host asks the same server with it.
+        const End same = {outside, inside.port};
+        const bool can_stay =
+            protocol == net::kIcmp && find_by_outside(protocol, same, remote) == nullptr;
+        entry = create(protocol, inside, can_stay ? same : End{outside}, remote);
     }
     return by_entry(entry, kOut);
 }

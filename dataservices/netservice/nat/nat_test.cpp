@@ -85,6 +85,21 @@ TEST(Nat, TranslatesEachProtocolBothWaysAndNothingElse) {
     });
 }
 
+// All pings of a Windows host have the same identifier as those of the next one.
+TEST(Nat, TellsApartWhoPingsTheSameServer) {
+    with_nat([](Ends& ends) {
+        const ip_addr second = net::ipv4(192, 168, 225, 21);
+        const Bytes asked = echo(second, kFar, 8, 1);
+        EXPECT_EQ(ends.out(echo(kHost, kFar, 8, 1)), Packets{echo(kModule, kFar, 8, 1)});
+        for (int i = 0; i < 2; ++i)
+            EXPECT_EQ(ends.out(asked), Packets{echo(kModule, kFar, 8, 1054)});
+        EXPECT_EQ(ends.in(echo(kFar, kModule, 0, 1)), Packets{echo(kFar, kHost, 0, 1)});
+        EXPECT_EQ(ends.in(echo(kFar, kModule, 0, 1054)), Packets{echo(kFar, second, 0, 1)});
+        EXPECT_EQ(ends.in(unreachable(kOther, kModule, echo(kModule, kFar, 8, 1054))),
+                  Packets{unreachable(kOther, second, asked)});
+    });
+}
+
 TEST(Nat, GivesTheNextHostOtherPortsThanTheLastOneHasLeftOpen) {
     with_nat([](Ends& ends) {
         net::hooks.random = [] { return 2000u - net::kFirstNatPort; };

@@ -185,8 +185,8 @@ nat_entry* claim_ftp_data(End outside, End remote) {
 nat_entry* create(std::uint8_t protocol, End inside, End outside, End remote, Kind kind) {
     const bool has_port = protocol != net::kIcmp;
     const bool has_room = !heap_is_short();
-    if (has_room && has_port && outside.port == 0) outside.port = draw_port(protocol);
-    const bool can_be = has_room && (!has_port || outside.port != 0);
+    if (has_room && outside.port == 0) outside.port = draw_port(protocol);
+    const bool can_be = has_room && outside.port != 0;
     auto* entry = static_cast<nat_entry*>(can_be ? net_calloc(sizeof(nat_entry)) : nullptr);
     if (entry == nullptr) {
         ++stats.no_memory;
