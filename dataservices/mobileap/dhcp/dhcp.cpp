@@ -261,13 +261,13 @@ void for_each_option(const Request& request, Visit visit) {
     }
 }
 
-// Some clients send other options before the type.
-std::uint8_t type_of(const Request& request) {
-    std::uint8_t type = 0;
+// Clients send the options in any order. The reader gives 0 for one that is missing.
+ByteReader find_option(const Request& request, Option wanted) {
+    std::span<const std::uint8_t> found;
     for_each_option(request, [&](std::uint8_t option, auto data) {
-        if (option == kMessageType && !data.empty()) type = data[0];
+        if (option == wanted) found = data;
     });
-    return type;
+    return ByteReader(found);
 }
 
 void dhcps_handle_discover(const Request& request) {
@@ -277,6 +277,12 @@ void dhcps_handle_discover(const Request& request) {
 }
 
 void dhcps_handle_request(const Request& request) {
+    // A host's bridge may lead to another server. Who takes that one's offer gives ours back.
+    const std::uint32_t server = find_option(request, kServerId).be32();
+    if (server != 0 && server != g.server) {
+        return dhcps_lease_mark(dhcps_lease_for_mac(request.client).value_or(0), false);
+    }
+
     std::optional<std::uint32_t> leased;  // once the client has named an address
     bool is_granted = false;
     const auto claim = [&](std::uint32_t address) {
@@ -318,7 +324,7 @@ void dhcps_input(std::span<const std::uint8_t> message, int interface_index) {
     if (operation != kBootRequest || in.be32() != kCookie) return;
     request.options = in.rest();
 
-    const std::uint8_t type = type_of(request);
+    const std::uint8_t type = find_option(request, kMessageType).u8();
     if (type == kDiscover) dhcps_handle_discover(request);
     if (type == kRequest) dhcps_handle_request(request);
     if (type == kDecline) dhcps_lease_decline(request.client);

@@ -159,6 +159,19 @@ TEST(Dhcp, GivesWhatIsGivenBackToWhoHasAskedInVain) {
     });
 }
 
+// A bridge of the host's may lead to a network with a DHCP server of its own.
+TEST(Dhcp, LeavesClientsToAnotherServerWhoseOfferTheyTake) {
+    with_server([](Client& client) {
+        const Bytes elsewhere = {50, 4, 192, 168, 1, 50, 54, 4, 192, 168, 1, 1};
+        for (std::uint8_t n = 1; n <= 50; ++n) {
+            EXPECT_GE(client.offer_to(n), 20);
+            EXPECT_EQ(client.ask(dhcp_message(kRequest, n, elsewhere)), Bytes());
+        }
+        const int offered = client.offer_to(51);
+        EXPECT_EQ(client.verdict(51, asking_for(offered)), kAck) << "they hold no places";
+    });
+}
+
 // Others on a bridge of the host's don't notice that the module restarts.
 TEST(Dhcp, LetsClientsKeepTheirAddressesWhenItHasForgottenThem) {
     with_server([](Client& client) {
