@@ -158,12 +158,15 @@ std::optional<std::uint32_t> dhcps_next_free() {
 }
 
 // The lease that has not been asked for for longest, if it is free to go: its client has given it
-// back or declined it, it has run out, or a host has left since.
+// back or declined it, it has run out, or a host has left since. An offer runs out soon: its client
+// may only have looked for servers.
 Lease* find_abandoned() {
-    const std::uint64_t lease_ticks = std::uint64_t{g.lease_s} * net::kTicksPerSecond;
+    constexpr std::uint32_t kOfferS = 10;
     Lease* found = nullptr;
     for (Lease& lease : g.leases) {
-        const bool has_run_out = net::long_ticks() >= lease.last_asked + lease_ticks;
+        const std::uint64_t seconds = lease.is_granted ? g.lease_s : kOfferS;
+        const bool has_run_out =
+            net::long_ticks() >= lease.last_asked + seconds * net::kTicksPerSecond;
         const bool has_left = lease.last_asked <= g.asked_before_leaving;
         const bool is_declined = lease.client == Client{};
         const bool is_held = lease.is_in_use && !has_run_out && !has_left && !is_declined;

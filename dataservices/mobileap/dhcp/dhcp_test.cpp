@@ -122,7 +122,10 @@ TEST(Dhcp, ServesAHostWithANewHardwareAddressAtEachPlug) {
 TEST(Dhcp, ServesNewClientsInPlaceOfThoseWhoseLeasesHaveRunOut) {
     with_server([](Client& client) {
         constexpr std::uint32_t kHalfMs = 43200 * 1000 / 2;
-        for (std::uint8_t n = 1; n <= 10; ++n) EXPECT_EQ(client.offer_to(n), 19 + n);
+        for (std::uint8_t n = 1; n <= 10; ++n) {
+            EXPECT_EQ(client.offer_to(n), 19 + n);
+            EXPECT_EQ(client.verdict(n, asking_for(19 + n)), kAck);
+        }
         testing_kernel::sleep_ms(kHalfMs);
         EXPECT_EQ(client.verdict(1, kList, on_cable(20)), kAck);
         EXPECT_EQ(client.offer_to(11), 30);
@@ -156,6 +159,20 @@ TEST(Dhcp, GivesWhatIsGivenBackToWhoHasAskedInVain) {
         EXPECT_EQ(client.offer_to(11), 24);
         EXPECT_EQ(client.verdict(11, join(asking_for(24), kList)), kAck);
         EXPECT_EQ(client.offer_to(5), -1);
+    });
+}
+
+TEST(Dhcp, KeepsNoPlaceForLongForWhoOnlyLooksForServers) {
+    with_server([](Client& client) {
+        EXPECT_EQ(client.offer_to(1), 20);
+        EXPECT_EQ(client.verdict(1, asking_for(20)), kAck);
+        for (std::uint8_t n = 2; n <= 10; ++n) EXPECT_EQ(client.offer_to(n), 19 + n);
+        testing_kernel::sleep_ms(5000);
+        EXPECT_EQ(client.verdict(11, asking_for(client.offer_to(11))), kNak) << "they may yet ask";
+        testing_kernel::sleep_ms(5000);
+        for (std::uint8_t n = 11; n <= 19; ++n)
+            EXPECT_EQ(client.verdict(n, asking_for(client.offer_to(n))), kAck);
+        EXPECT_EQ(client.verdict(20, asking_for(client.offer_to(20))), kNak);
     });
 }
 
