@@ -16,7 +16,9 @@ using State = Port::State;
 std::array<Port, kPorts> ports;  // one bit of `released` each
 
 constexpr std::uint32_t kChanged = 1;
-constexpr std::uint64_t kLookAgain = kernel::kCountsPerTick;
+// A look for room that is in vain doubles the pause before the next: a host that stays away must
+// not keep the module from sleeping.
+constexpr std::uint64_t kFirstPause = kernel::kCountsPerTick, kLongestPause = 128 * kFirstPause;
 kron_signal_t changed;
 kron_signal_t released;
 kron_thread_t server = nullptr;
@@ -189,14 +191,15 @@ void byte_ports_init() {
 
 void serve_byte_ports() {
     server = kron_thread_get_id();
-    for (;;) {
+    for (std::uint64_t pause = kFirstPause;;) {
         Rest rest = Rest::kNothing;
         for (Port& port : ports) rest = std::max(rest, serve(port));
-        std::uint32_t bits;
-        const std::uint64_t wait = rest == Rest::kNothing ? kKronForever : kLookAgain;
-        if (rest != Rest::kMore) {
-            kron_signal_wait_timed(&changed, kChanged, kSignalClear, &bits, wait);
-        }
+        if (rest != Rest::kStuck) pause = kFirstPause;
+        if (rest == Rest::kMore) continue;
+        const std::uint64_t wait = rest == Rest::kNothing ? kKronForever : pause;
+        const bool has_news =
+            kron_signal_wait_timed(&changed, kChanged, kSignalClear, nullptr, wait) == 0;
+        if (!has_news) pause = std::min(2 * pause, kLongestPause);
     }
 }
 

@@ -119,10 +119,12 @@ Rest port_serve(Port& port) {
     report_lines(port);
 
     Rest received = Rest::kMore;
-    for (int i = 0; i < kPiecesInTurn && received == Rest::kMore; ++i) {
+    int tries = 0;
+    for (; tries < kPiecesInTurn && received == Rest::kMore; ++tries) {
         if (!port.is_open(session)) return Rest::kMore;
         received = port.inbound ? receive_piece(port) : Rest::kNothing;
     }
+    if (received == Rest::kStuck && tries > 1) received = Rest::kMore;  // some has moved
     Rest sent = Rest::kMore;
     for (int i = 0; i < kPiecesInTurn && sent == Rest::kMore; ++i) {
         if (!port.is_open(session)) return Rest::kMore;

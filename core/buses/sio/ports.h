@@ -35,8 +35,8 @@ struct Port {
 // The I/O control commands of an open port.
 int port_ioctl(Port& port, std::uint32_t command, void* parameter);
 
-// What a turn at a port leaves behind. Stuck: bytes wait for room in a pool or queue, which nobody
-// may announce.
+// What a turn at a port leaves behind. Stuck: none of the bytes that wait has found room in a pool
+// or queue, and nobody may announce it.
 enum class Rest { kNothing, kStuck, kMore };
 
 // Reports lines and moves bytes both ways. The serving task's.

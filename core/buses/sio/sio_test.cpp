@@ -11,6 +11,7 @@
 #include "core/kernel/signals.h"
 #include "core/kernel/testing.h"
 #include "core/memory/heap.h"
+#include "platform/hw/clock.h"
 
 namespace {
 
@@ -220,16 +221,20 @@ TEST(BytePort, HoldsBackWhatTheStreamDoesNotTake) {
         sio_ioctl(stream.id(), kSioInboundFlowOn, nullptr);
         EXPECT_EQ(stream.read(), "early");
 
-        // A full receive queue: nobody announces its room, so the port looks again by itself.
-        const std::string much(QueuedStream::kLimit * 5 / 2, 'x');
+        // Nobody announces the room in a queue over such a pool, so the port looks again by itself.
+        stream.close();
+        sio_open_param parameters{.rx_pool = &dsm_small_pool};
+        QueuedStream steady(kPort, nullptr, &parameters);
+        const std::string much(QueuedStream::kLimit * 19 / 2, 'x');
         far_end_has(much);
         EXPECT_EQ(wire.received.size(), much.size() - QueuedStream::kLimit);
         std::string got;
-        for (int i = 0; i < 3; ++i) {
-            got += stream.read();
+        for (int i = 0; i < 10; ++i) {
+            got += steady.read();
             testing_kernel::sleep_ms(20);
         }
         EXPECT_EQ(got, much);
+        steady.close();
     });
 }
 
@@ -247,6 +252,22 @@ TEST(BytePort, ASlowReceiverLeavesTheSystemPoolsAlone) {
         while (held != nullptr) got += text_of(std::exchange(held, nullptr));
         EXPECT_EQ(got.size(), much.size()) << "freed items let the next bytes in at once";
         slow.close();
+    });
+}
+
+TEST(BytePort, SleepsWhileAReceiverStaysAway) {
+    static dsm_item_type* held = nullptr;
+    on_byte_port([](QueuedStream& stream) {
+        stream.close();
+        QueuedStream away(kPort, [](dsm_item_type* packet) { dsm_append(&held, &packet); });
+        far_end_has(std::string(10'000, 'z'));
+        const std::uint32_t before = hw::clock_waits();
+        testing_kernel::sleep_ms(60'000);
+        EXPECT_LT(hw::clock_waits() - before, 100u);
+        dsm_free_packet(&held);
+        EXPECT_EQ(wire.received, "") << "it is back";
+        dsm_free_packet(&held);
+        away.close();
     });
 }
 

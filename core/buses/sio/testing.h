@@ -27,14 +27,16 @@ class QueuedStream {
   public:
     static constexpr std::uint32_t kLimit = 8192;
 
-    explicit QueuedStream(sio_port_id port, sio_receive_callback receive = nullptr) {
+    explicit QueuedStream(sio_port_id port, sio_receive_callback receive = nullptr,
+                          sio_open_param* parameters = nullptr) {
         dsm_queue_init(&in_, kLimit, &in_packets_);
         dsm_queue_init(&out_, 30720, &out_packets_);
         sio_open_type record{.stream_mode = 4,
                              .rx_queue = &in_,
                              .tx_queue = &out_,
                              .port_id = port,
-                             .rx_func = receive};
+                             .rx_func = receive,
+                             .open_param = parameters};
         id_ = sio_open(&record);
     }
     QueuedStream(const QueuedStream&) = delete;
