@@ -177,6 +177,12 @@ Verdict by_entry(nat_entry* entry, Direction direction) {
     return {Verdict::kTranslate, direction == kOut ? entry->outside : entry->inside, entry};
 }
 
+bool is_reply_to_ping(const Datagram& datagram) {
+    return datagram.ip().protocol == net::kIcmp &&
+           (datagram.icmp_type() == net::kIcmpEchoReply ||
+            datagram.icmp_type() == net::kIcmpTimestampReply);
+}
+
 Verdict judge_outbound(const Datagram& datagram) {
     const ip_addr outside = g.outside.address;
     if (datagram.is_icmp_error()) {
@@ -189,6 +195,8 @@ Verdict judge_outbound(const Datagram& datagram) {
     }
     const std::uint8_t protocol = datagram.ip().protocol;
     const End inside = datagram.source(), remote = datagram.destination();
+    // Who has asked knows its answer by the identifier.
+    if (is_reply_to_ping(datagram)) return {Verdict::kTranslate, {outside, inside.port}};
     nat_entry* entry = find_by_inside(protocol, inside, outside, remote);
     if (entry == nullptr) {
         // The identifier of an echo stays, unless another host asks the same server with it.
@@ -200,7 +208,8 @@ Verdict judge_outbound(const Datagram& datagram) {
     return by_entry(entry, kOut);
 }
 
-// Whatever asks has a mapping, so an answer without one is the module's own.
+// Whatever asks has a mapping, so an answer without one is the module's own. An error about a
+// question is an answer, too.
 Verdict judge_inbound(const Datagram& datagram) {
     const bool is_error = datagram.is_icmp_error();
     const Datagram about = is_error ? datagram.quoted() : datagram;
@@ -208,8 +217,7 @@ Verdict judge_inbound(const Datagram& datagram) {
     const End outside = is_error ? about.source() : about.destination();
     const End remote = is_error ? about.destination() : about.source();
     const bool has_ports = protocol == net::kTcp || protocol == net::kUdp;
-    const bool is_answer = !has_ports && (is_error || about.icmp_type() == net::kIcmpEchoReply ||
-                                          about.icmp_type() == net::kIcmpTimestampReply);
+    const bool is_answer = !has_ports && is_error != is_reply_to_ping(about);
 
     nat_entry* entry =
         has_ports || is_answer ? find_by_outside(protocol, outside, remote) : nullptr;

@@ -322,6 +322,20 @@ TEST(Nat, GivesTheDmzHostWhatIsNotTheModulesOwn) {
     });
 }
 
+TEST(Nat, LetsTheDmzHostAnswerAPeerWhomAnotherHostPings) {
+    with_nat([](Ends& ends) {
+        nat_set_config(kHost, true);
+        const ip_addr second = net::ipv4(192, 168, 225, 21);
+        ends.out(echo(second, kFar, 8));
+        EXPECT_EQ(ends.in(echo(kFar, kModule, 8)), Packets{echo(kFar, kHost, 8)});
+        const Bytes answer = echo(kHost, kFar, 0), seen = echo(kModule, kFar, 0);
+        EXPECT_EQ(ends.out(answer), Packets{seen});
+        EXPECT_EQ(ends.in(unreachable(kOther, kModule, seen)),
+                  Packets{unreachable(kOther, kHost, answer)});
+        EXPECT_EQ(ends.in(echo(kFar, kModule, 0)), Packets{echo(kFar, second, 0)});
+    });
+}
+
 TEST(Nat, ForgetsAMappingByItsProtocolAndState) {
     with_nat([](Ends& ends) {
         const std::pair<Bytes, unsigned> kCases[] = {{udp4(kInside, kServer), 120},
