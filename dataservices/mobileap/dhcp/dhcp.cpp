@@ -54,7 +54,7 @@ struct Lease {
     Client client;
     bool is_in_use;
     std::uint64_t last_asked;  // of `asked`
-    bool is_granted = false;   // or only offered, or seen in use
+    bool is_granted = false;   // or seen in use; else only offered
 };
 
 struct {
@@ -136,7 +136,7 @@ void recall_lease(const Client& client, std::uint32_t address) {
     if (lease == g.leases.end()) {
         dhcps_lease_add(client, address);
     } else if (!lease->is_granted) {
-        *lease = {address, client, true, time_of_request()};
+        *lease = {address, client, true, time_of_request(), true};
     }
 }
 

@@ -176,6 +176,19 @@ TEST(Dhcp, KeepsNoPlaceForLongForWhoOnlyLooksForServers) {
     });
 }
 
+TEST(Dhcp, KeepsThePlaceOfWhoWasSeenToUseItsAddress) {
+    with_server([](Client& client) {
+        client.addresses = {on_cable(20)};
+        EXPECT_EQ(client.offer_to(1), 20);
+        EXPECT_EQ(client.verdict(1, asking_for(20)), kNak);
+        client.addresses.emplace();  // it sleeps
+        for (std::uint8_t n = 1; n <= 9; ++n)
+            EXPECT_EQ(client.verdict(n, asking_for(client.offer_to(n))), kAck);
+        testing_kernel::sleep_ms(10'000);
+        EXPECT_EQ(client.verdict(10, asking_for(client.offer_to(10))), kNak);
+    });
+}
+
 // A bridge of the host's may lead to a network with a DHCP server of its own.
 TEST(Dhcp, LeavesClientsToAnotherServerWhoseOfferTheyTake) {
     with_server([](Client& client) {
