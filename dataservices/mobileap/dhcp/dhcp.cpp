@@ -280,9 +280,10 @@ void dhcps_handle_discover(const Request& request) {
 }
 
 void dhcps_handle_request(const Request& request) {
-    // A host's bridge may lead to another server. Who takes that one's offer gives ours back.
+    // A host's bridge may lead to another server. Who takes that one's offer gives ours back. Some
+    // name the server also when they renew a lease, and it may be the gateway's earlier address.
     const std::uint32_t server = find_option(request, kServerId).be32();
-    if (server != 0 && server != g.server) {
+    if (request.own_address == 0 && server != 0 && server != g.server) {
         return dhcps_lease_mark(dhcps_lease_for_mac(request.client).value_or(0), false);
     }
 

@@ -189,6 +189,14 @@ TEST(Dhcp, KeepsThePlaceOfWhoWasSeenToUseItsAddress) {
     });
 }
 
+TEST(Dhcp, AnswersWhoRenewsALeaseAndNamesTheGatewaysEarlierAddress) {
+    with_server([](Client& client) {
+        const Bytes earlier = {54, 4, 192, 168, 1, 1};
+        EXPECT_EQ(client.verdict(1, earlier, on_cable(20)), kAck);
+        EXPECT_EQ(client.verdict(2, earlier, net::ipv4(192, 168, 1, 20)), kNak);
+    });
+}
+
 // A bridge of the host's may lead to a network with a DHCP server of its own.
 TEST(Dhcp, LeavesClientsToAnotherServerWhoseOfferTheyTake) {
     with_server([](Client& client) {
