@@ -1,6 +1,7 @@
 #include "dataservices/netservice/inet/inet.h"
 
 #include "dataservices/netservice/dns/dns.h"
+#include "dataservices/netservice/ping/ping.h"
 #include "dataservices/netservice/port/hooks.h"
 #include "dataservices/netservice/socket/socket.h"
 #include "dataservices/netservice/tcp/tcp.h"
@@ -15,6 +16,7 @@ void pass_on(const TransportError& error) {
 }
 
 bool holds_port(std::uint8_t protocol, std::uint16_t port) {
+    if (protocol == kIcmp) return ping_holds_id(port);
     return protocol == kTcp ? tcp_port_in_use(port)
                             : udp_port_in_use(port) || dns_port_in_use(port);
 }

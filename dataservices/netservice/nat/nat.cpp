@@ -199,10 +199,11 @@ Verdict judge_outbound(const Datagram& datagram) {
     if (is_reply_to_ping(datagram)) return {Verdict::kTranslate, {outside, inside.port}};
     nat_entry* entry = find_by_inside(protocol, inside, outside, remote);
     if (entry == nullptr) {
-        // The identifier of an echo stays, unless another host asks the same server with it.
+        // The identifier of an echo stays, unless the module asks with it, or another host asks the
+        // same server.
         const End same = {outside, inside.port};
-        const bool can_stay =
-            protocol == net::kIcmp && find_by_outside(protocol, same, remote) == nullptr;
+        const bool can_stay = protocol == net::kIcmp && !is_own_port(protocol, inside.port) &&
+                              find_by_outside(protocol, same, remote) == nullptr;
         entry = create(protocol, inside, can_stay ? same : End{outside}, remote);
     }
     return by_entry(entry, kOut);

@@ -5,6 +5,7 @@
 #include "dataservices/netservice/inet/testing.h"
 #include "dataservices/netservice/inet/testing_mutated.h"
 #include "dataservices/netservice/ipv4/ipv4.h"
+#include "dataservices/netservice/ping/dxi_ping.h"
 #include "dataservices/netservice/start/testing_transport.h"
 
 namespace {
@@ -97,6 +98,18 @@ TEST(Nat, TellsApartWhoPingsTheSameServer) {
         EXPECT_EQ(ends.in(echo(kFar, kModule, 0, 1054)), Packets{echo(kFar, second, 0, 1)});
         EXPECT_EQ(ends.in(unreachable(kOther, kModule, echo(kModule, kFar, 8, 1054))),
                   Packets{unreachable(kOther, second, asked)});
+    });
+}
+
+TEST(Nat, TellsTheModulesPingsFromAHosts) {
+    with_nat([](Ends& ends) {
+        ends.out(echo(kHost, kFar, 8, 1));  // as the module's first one has
+        int outcome = -1;
+        testing_kernel::spawn("pinger", 120, [&] { outcome = dxi_Net_Ping(kFar, 8); });
+        EXPECT_EQ(part(ends.network.take().at(0), 24, 2), be16(2));
+        EXPECT_EQ(ends.out(echo(kHost, kFar, 8, 2)), Packets{echo(kModule, kFar, 8, 1054)});
+        EXPECT_EQ(ends.in(echo(kFar, kModule, 0, 2)), Packets{});
+        EXPECT_EQ(outcome, 0);
     });
 }
 

@@ -30,7 +30,7 @@ constexpr std::uint32_t kPorts = 0x10000;
 
 struct {
     std::array<nat_entry*, 1 << kHashBits> by_inside, by_port;
-    std::bitset<kPorts> taken;  // by TCP or UDP entries
+    std::bitset<kPorts> taken;  // by some entry
     std::uint32_t clock;        // it may stand still while there are only silent sessions
     bool is_ageing;             // some entry is not beyond its idle limit
 } g;
@@ -110,9 +110,8 @@ void destroy(nat_entry* entry) {
     unlink(&chain_of(port), &nat_entry::next_by_port, entry);
     net_free(entry);
     --stats.entries;
-    g.taken[port] = find(chain_of(port), &nat_entry::next_by_port, [=](const nat_entry& other) {
-        return other.outside.port == port && other.protocol != net::kIcmp;
-    });
+    g.taken[port] = find(chain_of(port), &nat_entry::next_by_port,
+                         [=](const nat_entry& other) { return other.outside.port == port; });
 }
 
 template <typename Matches>
@@ -183,7 +182,6 @@ nat_entry* claim_ftp_data(End outside, End remote) {
 }
 
 nat_entry* create(std::uint8_t protocol, End inside, End outside, End remote, Kind kind) {
-    const bool has_port = protocol != net::kIcmp;
     const bool has_room = !heap_is_short();
     if (has_room && outside.port == 0) outside.port = draw_port(protocol);
     const bool can_be = has_room && outside.port != 0;
@@ -201,7 +199,7 @@ nat_entry* create(std::uint8_t protocol, End inside, End outside, End remote, Ki
     if (kind == Kind::kFtpData) entry->tcp_state = kAwaitsPeer;
     link_by_inside(entry);
     entry->next_by_port = std::exchange(chain_of(outside.port), entry);
-    if (has_port) g.taken[outside.port] = true;
+    g.taken[outside.port] = true;
     ++stats.entries;
     return active(entry);
 }

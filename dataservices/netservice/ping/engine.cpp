@@ -5,6 +5,7 @@
 #include "dataservices/netservice/ipv4/ipv4.h"
 #include "dataservices/netservice/ipv6/ipv6.h"
 #include "dataservices/netservice/ping/ping.h"
+#include "dataservices/netservice/port/hooks.h"
 
 using net::IcmpHeader;
 
@@ -66,11 +67,19 @@ void ping_free(ping_rec* ping) {
     net_free(ping);
 }
 
+// None that a tethered host uses, as that would get the reply. Should all be in use, any.
+std::uint16_t next_id() {
+    const net::Locked lock(net::kPingLock);
+    const auto is_nats = net::hooks.nat_holds_port;
+    int left = UINT16_MAX;
+    do {
+        ++last_id;
+    } while (is_nats != nullptr && is_nats(last_id) && --left != 0);
+    return last_id;
+}
+
 int ping_enqueue(ping_rec* ping, ping_caller* caller) {
-    {
-        const net::Locked lock(net::kPingLock);
-        ping->id = ++last_id;
-    }
+    ping->id = next_id();
     ping->caller = caller;
     ping_rec** link = &pending;
     while (*link != nullptr) link = &(*link)->next;
@@ -254,5 +263,7 @@ int ping_echo_reply_input(net_pkt* packet, std::uint32_t offset) {
     net_sig_set(net::signal_of(net::Signal::kPingReply), kReplyBit);
     return net::kOk;
 }
+
+bool ping_holds_id(std::uint16_t id) { return ping_find(id) != nullptr; }
 
 std::uint32_t ping_lost_count() { return lost; }

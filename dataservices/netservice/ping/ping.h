@@ -30,6 +30,8 @@ int ping6_start(bool reserved, const ip6_addr& destination, const ip6_addr* sour
 
 void ping_leave(const ping_caller* caller);
 
+bool ping_holds_id(std::uint16_t id);  // under the stack lock
+
 // Give the result the text for its type and code. 0 for an echo reply, else -1.
 int ping_reply_text(dxi_ping_result& result);
 int ping6_reply_text(dxi_ping_result& result);

@@ -58,7 +58,8 @@ struct Hooks {
     bool (*dns_tick)();  // every second, once `Signal::kDnsTick` was woken
     kron_dxi_handler socket_requests;
     kron_dxi_handler dns_requests;
-    // Whether a socket, a server or a name query of ours has that port. Under the stack lock.
+    // Whether a socket, a server or a name query of ours has that port, or a ping that identifier.
+    // Under the stack lock.
     bool (*holds_port)(std::uint8_t protocol, std::uint16_t port);
     std::uint32_t (*random)();
 
