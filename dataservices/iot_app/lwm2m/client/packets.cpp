@@ -107,9 +107,10 @@ std::uint8_t to_object(const Exchange& exchange, lwm2m_uri& path) {
     lwm2m_server* const bootstrap = exchange.bootstrap_server();
     if (server == nullptr) {
         LWM2M_LOG(HIGH, "COAP:LWM2M Message for Bootstrap Server\n");
+        // Only a session that is still being made has no record. Its server may ask as soon as it
+        // has shaken hands, and repeats that.
         if (bootstrap == nullptr)
-            return LWM2M_LOG(ERROR, "COAP:LWM2M Could not find BOOTSTRAP SERVER \n"),
-                   coap::kBadRequest;
+            return LWM2M_LOG(ERROR, "COAP:LWM2M Could not find BOOTSTRAP SERVER \n"), kNoAnswer;
         if (const std::uint8_t refusal = prv_checkServerStatus(bootstrap)) return refusal;
     }
     // Some servers send the option with each request, also with one that has no payload.

@@ -125,6 +125,20 @@ TEST(Requests, ComeAlsoTogetherWithTheRegistrationsAnswer) {
     });
 }
 
+// As after a handshake, which leaves the record without its session for a moment.
+TEST(Requests, OneThatComesBeforeItsServerIsKnownIsServedWhenItIsRepeated) {
+    run_managed([](Manager& server) {
+        const auto exchange_session = [](coap_session_id session) {
+            const lwm2m_client::EngineLock lock;
+            return std::exchange(lwm2m_client::find_server(101)->session, session);
+        };
+        const coap_session_id session = exchange_session(0);
+        EXPECT_EQ(server.ask("put /1/0/5 0 13"), "");
+        exchange_session(session);
+        EXPECT_EQ(server.repeat(), "2.04");
+    });
+}
+
 TEST(Requests, ADiscoverShowsTheAttributes) {
     run_managed([](Manager& server) {
         for (const char* query : {"/7?pmin=5&pmax=90", "/7/0?pmin=10", "/7/0/8?gt=21&lt=-0.5&st=5",
