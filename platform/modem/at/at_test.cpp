@@ -445,6 +445,17 @@ TEST_F(At, UnsolicitedLinesWaitForTheAnswer) {
     EXPECT_EQ(answer("+CMGS: 1") + "\r\nRING\r\n", host.read());
 }
 
+TEST_F(At, ACommandBetweenItsPartsCutsNoUnsolicitedLine) {
+    testing_modem::Client firmware(kAtService);
+    Host host;
+    firmware.ask(0x24, {0x01, 4, 0, kAtFirst, 2, 'n', 'o'});  // and then it has restarted
+    firmware.ask(0x24, {0x01, 5, 0, kAtFirst, 3, 'o', 'n', 'e'});
+    EXPECT_EQ(kOk, host.ask("AT"));
+    firmware.ask(0x24, {0x01, 4, 0, kAtMiddle, 2, ',', ' '});
+    firmware.ask(0x24, {0x01, 5, 0, kAtLast, 3, 't', 'w', 'o'});
+    EXPECT_EQ("one, two", host.read());
+}
+
 TEST_F(At, UnsolicitedLinesDoNotFillTheMemory) {
     Host host;
     for (int i = 0; i < 200; ++i) run("text 1025 " + std::string(1000, 'x'));

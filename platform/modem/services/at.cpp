@@ -27,11 +27,7 @@ class At : public NamedService {
   public:
     At() : NamedService("at", kAtService) {
         on(kAtAnswer, [this](const at_answer_req& in) { return answered(in.answer); });
-        on(kAtSendLine, [this](const at_line_req& in) {
-            const std::string_view text(reinterpret_cast<const char*>(in.line.text),
-                                        in.line.text_count);
-            if (parser_.unsolicited) parser_.unsolicited(text);
-        });
+        on(kAtSendLine, [this](const at_line_req& in) { take_line(in.line); });
         on(kAtRegister, [this](Client& client, const at_register_req& in, at_register_resp& out) {
             const bool extended = in.extended_present && in.extended != 0;
             for (std::uint32_t i = 0; i < in.names_count; ++i) {
@@ -147,6 +143,16 @@ class At : public NamedService {
         hand_over();
     }
 
+    // The parser gets it whole, or the answer to a command that a host types meanwhile would come
+    // into its middle.
+    void take_line(const at_line& in) {
+        if (in.part == kAtFirst || in.part == kAtWhole) line_.clear();  // half of one
+        line_.append(reinterpret_cast<const char*>(in.text), in.text_count);
+        if (in.part == kAtFirst || in.part == kAtMiddle) return;
+        const std::string line = std::exchange(line_, {});
+        if (parser_.unsolicited) parser_.unsolicited(line);
+    }
+
     pcx_service_error answered(const at_answer& in) {
         const Asked* asked = find_asked(in.handle);
         if (asked == nullptr) return kPcxErrorBadArgument;
@@ -171,6 +177,7 @@ class At : public NamedService {
     std::map<std::string, Owner, std::less<>> names_;
     std::deque<Waiting> waiting_;
     std::vector<Asked> asked_;
+    std::string line_;  // the parts of an unsolicited one
     ForwardingAnswers parser_;
 };
 
