@@ -87,6 +87,11 @@ struct Server : ListHead {
     bool has_registration() const {
         return is_registered() || state == Lwm2mRegistrationState::kUpdateRetry;
     }
+    // Negative: the server may have forgotten the registration.
+    std::int64_t lifetime_left_ms(std::uint64_t now_ms) const {
+        return std::int64_t{lifetime} * 1000 -
+               static_cast<std::int64_t>(now_ms - last_registration_ms);
+    }
     bool is_disabled() const {
         return state >= Lwm2mRegistrationState::kSuspend &&
                state <= Lwm2mRegistrationState::kSuspended;

@@ -245,8 +245,7 @@ class Step {
     // Each time with a handshake, so ever less often, but every minute before the lifetime ends.
     void repeat_update() {
         if (!has_update_timed_out()) return;
-        const Milliseconds left_ms = Milliseconds{server_.lifetime} * 1000 -
-                                     static_cast<Milliseconds>(now_ - server_.last_registration_ms);
+        const Milliseconds left_ms = server_.lifetime_left_ms(now_);
         const bool is_over = left_ms < 0 || is_woken_up();
         const bool is_urgent = is_over || server_.is_update_required || left_ms <= kLastMinutesMs;
         if (!is_urgent && elapsed_ < server_.update_wait_ms) return;

@@ -117,6 +117,27 @@ TEST(AgentRegistration, AnUpdateIsRepeatedEverLessOftenUntilTheLifetimeEnds) {
     });
 }
 
+TEST(AgentRegistration, AnOutageBeyondTheLifetimeEndsWithARegistrationAtOnce) {
+    run([] {
+        provision(kAgentAtt);
+        Network network;
+        Agent agent;
+        network.accept_registration(agent);
+        brant_lwm2m_set_net_registered(false);
+        agent.run_for(300'000);
+        EXPECT_TRUE(network.heard.empty());
+        brant_lwm2m_set_net_registered(true);
+        const Datagram update = network.await(agent);
+        EXPECT_EQ("rd/5a", update.path()) << "some servers are patient";
+        network.answer(update, 404);
+        const Datagram registration = network.await(agent);
+        EXPECT_EQ("rd", registration.path());
+        network.answer(registration, 404);
+        agent.run_for(50'000);
+        EXPECT_TRUE(network.heard.empty()) << "a refusal has its pause";
+    });
+}
+
 TEST(AgentRegistration, ANewAddressEndsTheLongPausesBetweenUpdates) {
     run([] {
         provision(kAgentAtt);

@@ -137,6 +137,10 @@ void HandleRegisterUpdateResponse(Lwm2mCoreContext* context, int short_server_id
     if (answer.code == 0) return;  // the state's own time-outs repeat it
     if (answer.code != kChanged) {
         AGENT_TRACE(ERROR, "Registration Update Failed!\n");
+        // A server that forgets what is over has not failed. Behind a pause the network, which has
+        // been away for so long, may be gone again.
+        const bool is_over = server->lifetime_left_ms(Lwm2mCore_GetTickCountMs()) < 0;
+        if (answer.code == kNotFound && is_over) return enter(*server, State::kRegister);
         return enter_retry(*server);
     }
     note_registered(context, *server);
