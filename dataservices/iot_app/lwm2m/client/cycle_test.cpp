@@ -148,6 +148,26 @@ TEST(Client, RegistersAnewOnANewCallAndRestsWithoutOne) {
     });
 }
 
+TEST(Client, RestsNoLongerInAnotherOperatorsNetwork) {
+    run([] {
+        Scripted server;
+        start({.config = "RETRY_TIMEOUT=2;MAX_NO_RETRIES=1;"});
+        refuse_calls(has_shut_down);
+        script("net none");
+        EXPECT_FALSE(server.receive(1000));
+        script("net home");  // the same one
+        EXPECT_FALSE(server.receive(1000));
+        script("set mnc 02");
+        sleep_s(600);
+        log().clear();
+        refuse_calls(has_shut_down);  // there, too
+        script("set mnc 01");
+        EXPECT_FALSE(server.receive(2000)) << "a border would have it ask both without end";
+        script("set mnc 03");
+        EXPECT_EQ(server.serve(910).path, "/rd");
+    });
+}
+
 TEST(Client, ADualCallGoesOnWithTheFamilyThatWorks) {
     run([] {
         Scripted server;

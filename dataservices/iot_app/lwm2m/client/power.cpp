@@ -1,11 +1,13 @@
 #include "dataservices/iot_app/lwm2m/client/power.h"
 
+#include <set>
 #include <utility>
 
 #include "dataservices/iot_app/lwm2m/client/receive.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
+#include "dataservices/iot_app/pcx/clients.h"
 #include "dataservices/iot_app/psm/client/dxi_psm.h"
 
 IOTAPP_LOG_SOURCE("lwm2mclient");
@@ -14,6 +16,13 @@ namespace lwm2m_client {
 namespace {
 
 psm_daemon_status last_status;  // the service writes each one here
+
+constexpr std::int64_t kNoOperator = -1;
+
+std::int64_t serving_operator() {
+    const std::int64_t mcc = nas_get_ue_info("MCC"), mnc = nas_get_ue_info("MNC");
+    return mcc < 0 || mnc < 0 ? kNoOperator : mcc * 1000 + mnc;
+}
 
 }  // namespace
 
@@ -37,13 +46,21 @@ void rest(std::uint32_t seconds, std::uint32_t asleep_s) {
     constexpr std::uint32_t kTurnSeconds = 900;
     join_power_saving();
     const std::int32_t id = lwm2m_client_data.power_saving_id;
-    for (std::uint32_t turn_s; seconds != 0; seconds -= turn_s, asleep_s -= turn_s) {
+    iotapp_pcx_nas_init();  // the last life has released it
+    // Each ends one rest at most until a whole one has passed: at a border all may refuse.
+    static auto& known_operators = *new std::set<std::int64_t>;
+    known_operators.insert({kNoOperator, serving_operator()});
+    const auto has_moved = [] { return known_operators.insert(serving_operator()).second; };
+    for (std::uint32_t turn_s; seconds != 0 && !has_moved();
+         seconds -= turn_s, asleep_s -= turn_s) {
         // Again and again: the service may have dropped the last one. The others choose the moment.
         psm_vote_window window{0, psm_in(asleep_s), psm_in(later(asleep_s, kTurnSeconds)), 1};
         if (id >= 0) dxi_PSM_Client_Enter_Psm_With_Range(id, &window);
         turn_s = std::min(seconds, kTurnSeconds);
         pause_ms(turn_s * 1000ull);
     }
+    if (seconds == 0) known_operators.clear();
+    iotapp_pcx_nas_release();
     if (id >= 0) dxi_PSM_Client_Cancel_Power_Save(id);
 }
 
