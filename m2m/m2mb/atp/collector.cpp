@@ -54,7 +54,9 @@ void take_typed(M2MB_ATP_INSTANCE_T& instance, char byte) {
     type(instance, byte);
 }
 
+// Null bytes come from a disturbed line, and a handler's text would end at one.
 void take_byte(M2MB_ATP_INSTANCE_T& instance, char byte) {
+    if (byte == '\0') return;
     switch (instance.state) {
         case State::kIdle:
             if (to_upper(byte) == 'A') instance.state = State::kAfterA;

@@ -233,7 +233,7 @@ TEST(Dialogue, TakesWhateverIsTyped) {
         {"AT#/", "\r\n+IFC: 0,0\r\n\r\nOK\r\n"},
         {"AT##", ""},
         {"\r", kError},
-        {"AT#SHOW=a\0b\r"s, "\r\n0:a\r\n\r\nOK\r\n"},
+        {"A\0T#SHOW=21\0005\0\r"s, "\r\n0:215|215\r\n\r\nOK\r\n"},
         {"\0\0\xFF\x80\r"s, ""},
         {"AT\rAT\rAT\r", "\r\nOK\r\n\r\nOK\r\n\r\nOK\r\n"},
         {"AT#SHOW\rAT#SHOW\r", "\r\n3:\r\n\r\nOK\r\n"},  // the rest came too early
