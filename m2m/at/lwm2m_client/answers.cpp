@@ -15,7 +15,8 @@ namespace {
 constexpr std::uint8_t kCodes[] = {0,   65,  66,  68,  69,  128, 129, 130,
                                    131, 132, 133, 134, 136, 141, 143, 160};
 constexpr std::uint32_t kAttributeText = 10;  // beside the types of values
-constexpr int kMostRequests = 64;
+// A server may write a schedule of 60 values one by one, and read them back without waiting.
+constexpr int kMostRequests = 256;
 // Of one answer; each takes two bytes of its datagram at least.
 constexpr int kMostItems = kLwm2mLongestPayload / 2;
 

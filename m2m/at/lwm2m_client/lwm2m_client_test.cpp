@@ -242,17 +242,22 @@ TEST(HostCommands, RequestsThatTheHostLeavesUnansweredPushOutOnlyEachOther) {
         begin(host, server);
         const std::string observation = host.gets(server, "observe /3303/0/1").first;
         const std::string read = host.gets(server, "get /3303/0/2").first;
-        for (const std::string request : {"observe /3303/0/", "get /3303/0/"}) {
-            for (int i = 10; i < 74; ++i) {
+        const auto ask = [&](const std::string& request, int from, int end) {
+            for (int i = from; i < end; ++i) {
                 const std::string token = request[0] + std::to_string(i);
                 const auto name = [&](coap_message& it) {
                     coap_set_token(&it, token.data(), token.size());
                 };
-                ASSERT_EQ(server.ask(request + std::to_string(i), name), "ack");
+                ASSERT_EQ(server.ask(request + " /3303/0/" + std::to_string(i), name), "ack");
             }
-        }
-        host.heard();
-        EXPECT_EQ(host.ask("SETMSGDATA=" + read + R"(,"/3303/0/2",6,5)"), "ERROR");
+            host.heard();
+        };
+        const std::string value = "SETMSGDATA=" + read + R"(,"/3303/0/2",6,5)";
+        ask("observe", 10, 74);
+        ask("get", 10, 265);
+        EXPECT_EQ(host.ask(value), "OK") << "256 wait";
+        ask("get", 265, 266);
+        EXPECT_EQ(host.ask(value), "ERROR");
         host.does({"SETMSGDATA=" + observation + R"(,"/3303/0/1",6,5)",
                    "SENDMSG=" + observation + ",69"});
         EXPECT_EQ(acknowledged(server), "2.05 #1 5");
