@@ -148,7 +148,7 @@ TEST(Client, RegistersAnewOnANewCallAndRestsWithoutOne) {
     });
 }
 
-TEST(Client, RestsNoLongerInAnotherOperatorsNetwork) {
+TEST(Client, RestsNoLongerInAnotherNetwork) {
     run([] {
         Scripted server;
         start({.config = "RETRY_TIMEOUT=2;MAX_NO_RETRIES=1;"});
@@ -163,7 +163,7 @@ TEST(Client, RestsNoLongerInAnotherOperatorsNetwork) {
         refuse_calls(has_shut_down);  // there, too
         script("set mnc 01");
         EXPECT_FALSE(server.receive(2000)) << "a border would have it ask both without end";
-        script("set mnc 03");
+        script("rat nb1");  // of the same operator
         EXPECT_EQ(server.serve(910).path, "/rd");
     });
 }

@@ -17,11 +17,15 @@ namespace {
 
 psm_daemon_status last_status;  // the service writes each one here
 
-constexpr std::int64_t kNoOperator = -1;
+constexpr std::int64_t kNoNetwork = -1;
 
-std::int64_t serving_operator() {
+// An operator's technologies are networks of their own: NB-IoT may take what its LTE refuses.
+std::int64_t serving_network() {
     const std::int64_t mcc = nas_get_ue_info("MCC"), mnc = nas_get_ue_info("MNC");
-    return mcc < 0 || mnc < 0 ? kNoOperator : mcc * 1000 + mnc;
+    if (mcc < 0 || mnc < 0) return kNoNetwork;
+    const iotapp_network now = iotapp_pcx_network();
+    const bool is_nb_iot = now.serving_rat == kRatLte && now.lte_mode == kBearerNbIot;
+    return (mcc * 1000 + mnc) * 10 + (is_nb_iot ? 0 : now.serving_rat);
 }
 
 }  // namespace
@@ -48,9 +52,9 @@ void rest(std::uint32_t seconds, std::uint32_t asleep_s) {
     const std::int32_t id = lwm2m_client_data.power_saving_id;
     iotapp_pcx_nas_init();  // the last life has released it
     // Each ends one rest at most until a whole one has passed: at a border all may refuse.
-    static auto& known_operators = *new std::set<std::int64_t>;
-    known_operators.insert({kNoOperator, serving_operator()});
-    const auto has_moved = [] { return known_operators.insert(serving_operator()).second; };
+    static auto& known_networks = *new std::set<std::int64_t>;
+    known_networks.insert({kNoNetwork, serving_network()});
+    const auto has_moved = [] { return known_networks.insert(serving_network()).second; };
     for (std::uint32_t turn_s; seconds != 0 && !has_moved();
          seconds -= turn_s, asleep_s -= turn_s) {
         // Again and again: the service may have dropped the last one. The others choose the moment.
@@ -59,7 +63,7 @@ void rest(std::uint32_t seconds, std::uint32_t asleep_s) {
         turn_s = std::min(seconds, kTurnSeconds);
         pause_ms(turn_s * 1000ull);
     }
-    if (seconds == 0) known_operators.clear();
+    if (seconds == 0) known_networks.clear();
     iotapp_pcx_nas_release();
     if (id >= 0) dxi_PSM_Client_Cancel_Power_Save(id);
 }
