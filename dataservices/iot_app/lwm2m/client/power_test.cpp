@@ -711,7 +711,7 @@ TEST(PowerSaving, ItHasItsTurnBesideAnApplicationThatIsDoneAtOnce) {
         ASSERT_TRUE(within(20, lwm2m_client::is_ready));
         lwm2m_client::context()->psm->has_host = true;
         lwm2m_psm_cancel_vote(lwm2m_client::context());
-        sleep_s(40);
+        sleep_s(110);
         std::quick_exit(0);
     };
     EXPECT_EQ(live_once(folder, "net none", awaits_network_for_a_host), folder.kPoweredOff);

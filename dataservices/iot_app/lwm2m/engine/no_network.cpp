@@ -14,7 +14,7 @@ namespace {
 constexpr std::uint32_t kShortestRestSeconds = 900, kUsualRestSeconds = 3600,
                         kLongestRestSeconds = 86'400;
 // Many a module takes half a minute to find its network, at each start. One that takes longer finds
-// it at the next one.
+// it at the client's next turn. A host has the longer time at once: its starts come before that.
 constexpr std::uint32_t kShortestPatienceSeconds = 60, kNextPatienceSeconds = 120;
 
 std::uint32_t end_of_vote(const lwm2m_psm_context& psm) { return later(psm.vote_time, psm.start); }
@@ -59,11 +59,11 @@ void rest_without_network(lwm2m_context* context) {
     auto& client = lwm2m_client_data;
     const std::uint32_t now = lwm2m_gettime();
     const std::uint32_t left_s = client.is_roaming ? UINT32_MAX : time_to_update(*context, now);
-    // Before its turn it waits only where a rest would cost a registration.
+    // Before its turn it waits only for a host, or where a rest would cost a registration.
     const bool is_patient = !client.is_roaming && (now >= client.next_turn ||
                                                    left_s < kShortestRestSeconds || psm.has_host);
     const std::uint32_t least_s =
-        client.away_since == 0 ? kShortestPatienceSeconds : kNextPatienceSeconds;
+        client.away_since == 0 && !psm.has_host ? kShortestPatienceSeconds : kNextPatienceSeconds;
     const std::uint32_t patience_s = is_patient ? std::max(cfg_info.ack_timeout, least_s) : 0;
     if (client.without_network_since == 0 || !client.has_power_saving ||
         now < later(client.without_network_since, patience_s) ||

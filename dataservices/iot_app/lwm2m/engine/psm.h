@@ -9,11 +9,11 @@
 //
 // While the client waits for a network that it may use, nothing of that can be done, and
 // no_network.cpp votes. The client then stays awake for `ACK_TIMEOUT`, but a minute at least, and
-// two after a rest in vain. Then it votes for a window in which the others choose the moment. That
-// begins within the hour, or within a day where nobody expects news soon. It is the longer the
-// longer the network is away, but ends in time for the next update. Another start is the client's
-// turn after an hour. Before, it does not wait, and votes for that turn; nor does it wait when the
-// module roams.
+// two after a rest in vain or when a host waits. Then it votes for a window in which the others
+// choose the moment. That begins within the hour, or within a day where nobody expects news soon.
+// It is the longer the longer the network is away, but ends in time for the next update. Another
+// start is the client's turn after an hour. Before, it waits only for a host or to keep a
+// registration, and votes for that turn. It never waits when the module roams.
 //
 // The calls answer 0; -1; -2 without a PSM context; -3 without memory; -7 for an unknown node.
 #pragma once
