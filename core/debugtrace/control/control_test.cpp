@@ -12,6 +12,7 @@
 #include "core/systemdrivers/clock/testing.h"
 #include "platform/flash/testing.h"
 #include "platform/hw/board.h"
+#include "platform/hw/clock.h"
 #include "platform/hw/registers.h"
 #include "platform/testing/host.h"
 
@@ -375,6 +376,23 @@ TEST(Streaming, WritesOverNothingThatTheHostHasNotRead) {
             for (dsm_item_type* item : usb.held) take(item);
             expect_blocks(125);
             EXPECT_EQ(write_blocks(125, 100), 100u);
+        },
+        plug);
+}
+
+TEST(UsbSinks, LetTheSystemSleepWhileNobodyReads) {
+    run(
+        [] {
+            timer_group_set_deferrable(&timer_default_group, true);  // as sleep does
+            usb.reads = false;
+            for (const std::uint8_t sink : {kDbgssSinkUsb, kDbgssSinkUsbStreaming}) {
+                trace_all_to(sink);
+                EXPECT_TRUE(tracer_swevent(1));
+                const auto before = hw::clock_waits();
+                testing_kernel::sleep_ms(10'000);
+                EXPECT_LT(hw::clock_waits() - before, 50u) << int{sink};
+                EXPECT_EQ(timer_get_ticks_till_next(), kTimerNever) << int{sink};
+            }
         },
         plug);
 }

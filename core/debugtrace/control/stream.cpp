@@ -114,7 +114,7 @@ void prepare() {
     dsm_pool_set_free_cb(&pool, transmit_done, nullptr);
     dsm_queue_init(&sent, UINT32_MAX, &sent_packets);
     hsu_al_bam_register_trace_connect(connect_pipe);
-    timer_def_osal(&drain_timer, &timer_non_deferrable_group, kTimerNotifyFunc1, drain, 0);
+    timer_def_osal(&drain_timer, nullptr, kTimerNotifyFunc1, drain, 0);  // deferrable
 }
 
 // Streaming never fills the buffer whole: a full one would look empty.

@@ -16,6 +16,7 @@ std::map<std::pair<std::uint32_t, unsigned>, BamPipe> pipes;  // by engine and n
 std::map<std::uint32_t, std::deque<std::uint8_t>> fifos;      // by address
 std::map<std::uint32_t, BamEvents> events;                    // by engine
 void (*on_offer)() = nullptr;
+void (*on_demand)() = nullptr;
 
 void tell(const BamEngine& engine) {
     if (engine.line != 0) interrupt_raise(engine.line);
@@ -71,10 +72,12 @@ std::size_t bam_get(const BamEngine& engine, unsigned pipe, std::span<std::uint8
     const std::size_t count = std::min(to.size(), fifo.size());
     std::copy_n(fifo.begin(), count, to.begin());
     fifo.erase(fifo.begin(), fifo.begin() + count);
+    if (on_demand != nullptr) on_demand();
     return count;
 }
 
 void bam_on_offer(void (*offered)()) { on_offer = offered; }
+void bam_on_demand(void (*asked)()) { on_demand = asked; }
 
 void bam_fail(const BamEngine& engine) {
     events[engine.base].failed = true;

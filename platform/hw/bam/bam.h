@@ -45,6 +45,8 @@ std::size_t bam_get(const BamEngine& engine, unsigned pipe, std::span<std::uint8
 
 // For the peripheral that takes data out: called whenever data is offered to an enabled pipe.
 void bam_on_offer(void (*offered)());
+// For the one that puts data in: called whenever the other asks for some.
+void bam_on_demand(void (*asked)());
 
 void bam_fail(const BamEngine& engine);  // for tests: the engine stops with an error
 

@@ -10,8 +10,6 @@
 namespace hw::trace {
 namespace {
 
-constexpr std::uint64_t kPipeRetry = kCountsPerSecond / 200;
-
 std::uint8_t internal_memory[kInternalSize];
 Alarm pipe_alarm;
 
@@ -27,10 +25,12 @@ void put(Ring& ring, std::span<const std::uint8_t> bytes) {
     }
 }
 
-void flush_in(std::uint64_t counts) {
-    if (pipe_alarm.due != kNever) return;
+// The flush comes in an interrupt: for a new record, and when the pipe's other end asks for more.
+void request_flush() {
+    if (controller.unread == 0 || pipe_alarm.due != kNever) return;
+    bam_on_demand(request_flush);
     pipe_alarm.fire = [](void*) { flush(); };
-    alarm_set(pipe_alarm, clock_now() + counts);
+    alarm_set(pipe_alarm, clock_now());
 }
 
 bool reserve(std::size_t size) {
@@ -48,7 +48,7 @@ bool keep(std::span<const std::uint8_t> head, Pieces payload, std::size_t size) 
     if ((mode == kUsbPipe || mode == kStreaming) && !reserve(size)) return false;
     put(ring, head);
     for (const auto piece : payload) put(ring, piece);
-    if (mode == kUsbPipe) flush_in(0);
+    if (mode == kUsbPipe) request_flush();
     return true;
 }
 
@@ -87,7 +87,7 @@ void flush() {
         const auto run = ring.memory.subspan(from, std::min(controller.unread, size - from));
         const std::size_t taken = bam_put(kTraceBam, 0, run);
         controller.unread -= taken;
-        if (taken != run.size()) return flush_in(kPipeRetry);
+        if (taken != run.size()) return;
     }
 }
 

@@ -2,6 +2,7 @@
 #include "core/wiredconnectivity/hsusb/log/log.h"
 #include "core/wiredconnectivity/hsusb/start/testing.h"
 #include "platform/hw/bam/bam.h"
+#include "platform/hw/trace/trace.h"
 
 namespace {
 
@@ -172,6 +173,25 @@ TEST(UsbBam, TheTraceReachesThePcWholeAndAgainAfterEveryInterruption) {
             trace("again");
             EXPECT_EQ(program.received(), "again");
         }
+    });
+}
+
+TEST(UsbBam, WhatTheTraceBufferHoldsFollowsWhenTheProgramReadsAgain) {
+    run(kWithTrace, [] {
+        static std::uint8_t buffer[0x4000];
+        be_the_trace_driver();
+        state_after(pc::plug);
+        const User port(kHsuTracePort, 1);
+        Program program("DBGSS");
+        hw::trace::source.enabled = true;
+        hw::trace::controller = {
+            .mode = hw::trace::kUsbPipe, .enabled = true, .internal = {}, .ram = {buffer}};
+        const std::vector<std::uint8_t> payload(1000);
+        const std::span<const std::uint8_t> pieces[] = {payload};
+        std::size_t written = 0, received = 0;
+        for (; hw::trace::write({}, pieces); sleep_ms(1)) written += 6 + payload.size();
+        for (int i = 0; i < 20; ++i) received += program.received().size();
+        EXPECT_EQ(received, written);
     });
 }
 
