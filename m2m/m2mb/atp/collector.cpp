@@ -113,6 +113,14 @@ std::string_view read_port(M2MB_ATP_INSTANCE_T& instance, std::uint32_t most) {
     return {chunk.data(), static_cast<std::size_t>(count)};
 }
 
+// The rest of a line comes before its host hangs up, or never. All that came before so many
+// hang-ups has been read.
+void forget_half_line(M2MB_ATP_INSTANCE_T& instance, std::uint32_t hang_ups) {
+    if (std::exchange(instance.line_began, hang_ups) == hang_ups) return;
+    instance.state = State::kIdle;
+    flush_unsolicited(instance);
+}
+
 // A host that reads no answers cannot send more lines: each gets its answer in the end. Three bytes
 // may come back as nine, echo and "OK".
 void take_lines(M2MB_ATP_INSTANCE_T& instance) {
@@ -121,7 +129,10 @@ void take_lines(M2MB_ATP_INSTANCE_T& instance) {
     if (room < 0) return;
     if (room < kLeastRoom) return wait_for_room(instance, true);
     const std::uint32_t most = std::min<std::uint32_t>(room / 4, chunk.size());
-    _m2mb_atp_collect_data(instance, read_port(instance, most));
+    const std::uint32_t hang_ups = instance.hang_ups;  // first: a host may write and go meanwhile
+    const std::string_view bytes = read_port(instance, most);
+    if (bytes.empty()) return forget_half_line(instance, hang_ups);
+    _m2mb_atp_collect_data(instance, bytes);
 }
 
 void take_data_for_modem(M2MB_ATP_INSTANCE_T& instance) {
@@ -168,7 +179,8 @@ void leave_online(const M2MB_ATP_INSTANCE_T& instance) {
 void end_line(M2MB_ATP_INSTANCE_T& instance) {
     leave_online(instance);
     restore_echo(instance);
-    instance.response_started = instance.suppress_final = instance.runs_line = false;
+    instance.response_started = instance.suppress_final = false;
+    if (std::exchange(instance.runs_line, false)) instance.line_began = instance.hang_ups;
     instance.position = instance.length;  // what is left of the line never runs
     const State typing = std::exchange(instance.interrupted, State::kIdle);
     if (std::exchange(instance.state, typing) == State::kIdle) return;

@@ -57,7 +57,7 @@ struct Progress {
     std::uint32_t length = 0;  // of the line
     std::uint32_t position = 0;
     bool runs_line = false;        // and not only a command that a module has forwarded
-    std::uint32_t line_began = 0;  // behind so many hang-ups
+    std::uint32_t line_began = 0;  // it or the next one, behind so many hang-ups
 
     std::uint32_t input_mode = M2MB_ATP_INPUT_LINES;
     bool prompt_open = false;

@@ -55,6 +55,31 @@ TEST(Ports, KeepHalfALineWhileAModuleForwardsACommand) {
     });
 }
 
+void hang_up_and_return() {
+    for (const std::uint32_t dtr : {0, 1}) VSD_Indicate(VSD_UPORT_AT0, VSD_DTR, dtr);
+}
+
+TEST(Ports, ForgetHalfALineWithItsHost) {
+    run([](M2MB_ATP_T* parser) {
+        for (const char* half : {"A", "AT", "AT#", "ATS0=9"}) {
+            EXPECT_EQ("", host.talk(half));
+            EXPECT_EQ(1, m2mb_atp_unsolicited_instance(parser, 0, "#RING", 0));
+            EXPECT_EQ("", host.talk("")) << half;
+            hang_up_and_return();
+            EXPECT_EQ("\r\n#RING\r\n\r\n", host.talk("")) << half;
+            host.send(half);
+            hang_up_and_return();
+            EXPECT_EQ("", host.talk("")) << half;
+            EXPECT_EQ(kNever, host.talk("ATS0?\r")) << half;
+        }
+        EXPECT_EQ("", host.talk("ATS0"));
+        host.send("=9\r");
+        hang_up_and_return();
+        EXPECT_EQ(kOk, host.talk("")) << "it has ended its line";
+        EXPECT_EQ(kNine, host.talk("ATS0?\r"));
+    });
+}
+
 void fail_with_data(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t, const void* data,
                     void*) {
     const std::uint16_t instance = *static_cast<const std::uint16_t*>(data);
@@ -115,7 +140,7 @@ TEST(Ports, AnswerTheNextHostWhenOneHangsUpInAHandlersDataMode) {
             connects = begins;
             EXPECT_EQ(begins ? "\r\nCONNECT\r\n" : "", host.talk("AT#DATA\r"));
             host.send("ATS0=9\r");
-            for (const std::uint32_t dtr : {0, 1}) VSD_Indicate(VSD_UPORT_AT0, VSD_DTR, dtr);
+            hang_up_and_return();
             connects = true;
             testing_kernel::sleep_ms(100);
             EXPECT_EQ(kNever, host.talk("ATS0?\r")) << begins;

@@ -71,8 +71,10 @@ void go_on_restarting(M2MB_ATP_INSTANCE_T& instance) {
     if (instance.drops_input && drop_input(instance)) return;
     _extatp_tx_data(instance);  // drops the last of the modem's output
     const bool keeps_settings = instance.keeps_settings;
-    static_cast<Progress&>(instance) = {
-        .echo = instance.echo, .flow_control = instance.flow_control, .look_at_port = true};
+    static_cast<Progress&>(instance) = {.line_began = instance.hang_ups,
+                                        .echo = instance.echo,
+                                        .flow_control = instance.flow_control,
+                                        .look_at_port = true};
     instance.input.command = nullptr;  // its handler may still want to end it
     settle_at_port(instance, keeps_settings);
     flush_unsolicited(instance);

@@ -19,7 +19,7 @@ TRACE_SOURCE("m2mb_atp", TC_ATI);
 namespace atp {
 namespace {
 
-// Half a line may be left behind by a host that has gone: what waits for its end is bounded.
+// A host without DTR may leave half a line behind: what waits for its end is bounded.
 constexpr std::uint32_t kMostLines = 100;
 // Beside them: ten values in each of an object's 100 instances, which a server may change while one
 // command runs. A port's take 75 KB.
