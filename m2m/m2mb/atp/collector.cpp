@@ -90,7 +90,6 @@ void run_line(M2MB_ATP_INSTANCE_T& instance) {
     VSD_SetRunning(instance.user_port, true);
     instance.position = 0;
     instance.runs_line = true;
-    instance.line_began = instance.hang_ups;
     ATP_SetState(instance, Answer::kNext);
 }
 

@@ -145,6 +145,10 @@ TEST(Ports, AnswerTheNextHostWhenOneHangsUpInAHandlersDataMode) {
             testing_kernel::sleep_ms(100);
             EXPECT_EQ(kNever, host.talk("ATS0?\r")) << begins;
         }
+        host.send("AT#DATA\r");
+        hang_up_and_return();
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ(kNever, host.talk("ATS0?\r")) << "gone at once";
         connects = false;
         EXPECT_EQ("", host.talk("AT#DATA\r"));
         EXPECT_EQ(1, move_instance(0, HW_ASC0));
