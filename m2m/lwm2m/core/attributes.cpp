@@ -185,5 +185,6 @@ int Lwm2mCore_HandleWriteAttributes(const Call& call) {
     record->values = wish.values;
     if (std::ranges::count(wish.values.is_set, true) == 0) remove(record);
     if (wish.cancels) Lwm2m_CancelObserve(context, call.request.source, call.path);
+    Lwm2m_WeighHeldBack(context, call.path);
     return kChanged;
 }

@@ -397,6 +397,15 @@ void Lwm2mCore_MarkAllChanged(Lwm2mCoreContext* context,
     }
 }
 
+void Lwm2m_WeighHeldBack(Lwm2mCoreContext* context, const Path& path) {
+    for (Observation& observation : all(context)) {
+        for (const CachedValue& cached : entries<CachedValue>(observation.cached)) {
+            if (cached.latest == cached.told || !path.covers(cached.path)) continue;
+            mark(context, &observation, cached.path, false);
+        }
+    }
+}
+
 void Lwm2mCore_MarkChanged(Lwm2mCoreContext* context, const Path& path) {
     if (!Lwm2mCore_IsObserved(context, path)) return;
     if (m2mb_os_taskSelf() != context->task) return note(&context->noted, path);

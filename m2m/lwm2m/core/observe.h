@@ -110,6 +110,9 @@ int Lwm2m_MarkObserversChanged(Lwm2mCoreContext* context, int object, int instan
 // The same for every observation's own path, but for objects that `is_skipped` names.
 void Lwm2mCore_MarkAllChanged(Lwm2mCoreContext* context,
                               bool (*is_skipped)(Lwm2mCoreContext* context, int object));
+// After the path has got other attributes: they also count for numbers that the former ones have
+// held back, as these may never change again.
+void Lwm2m_WeighHeldBack(Lwm2mCoreContext* context, const lwm2m::Path& path);
 
 // These two are for any task. Another than the agent's own never waits in them: its mark is noted,
 // and carried out by the agent's next pass.

@@ -63,6 +63,26 @@ TEST(Observe, TheAttributesChooseAmongChanges) {
     });
 }
 
+TEST(Observe, NewAttributesCountForAValueThatStandsStill) {
+    with_observer([](Agent& agent) {
+        for (const char* path : {"/3/0/9", "/3/0"}) {
+            agent.write("/3/0/9", "40");
+            agent.write("/3/0/9?gt=50&st=100");
+            agent.observe(path, kTlv);
+            agent.write("/3/0/9", "60");
+            EXPECT_NE("", told(agent));
+            agent.write("/3/0/9", "90");
+            agent.write("/3/0/9?gt=95");
+            EXPECT_EQ("", told(agent));
+            agent.write("/3/0/9?gt=80");
+            EXPECT_NE("", told(agent)) << path;
+            agent.write("/3/0/9?gt=70");
+            EXPECT_EQ("", told(agent)) << "the server knows it";
+            agent.ask(Method::kCancelObserve, path, kTlv);
+        }
+    });
+}
+
 TEST(Observe, ANarrowNumberKeepsItsSign) {
     with_observer([](Agent& agent) {
         g_device.signal = -80;
