@@ -1,9 +1,11 @@
 #include "dataservices/iot_app/lwm2m/client/power.h"
 
 #include <set>
+#include <string>
 #include <utility>
 
 #include "dataservices/iot_app/lwm2m/client/receive.h"
+#include "dataservices/iot_app/lwm2m/client/run.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
@@ -17,15 +19,16 @@ namespace {
 
 psm_daemon_status last_status;  // the service writes each one here
 
-constexpr std::int64_t kNoNetwork = -1;
-
-// An operator's technologies are networks of their own: NB-IoT may take what its LTE refuses.
-std::int64_t serving_network() {
+// What may take the calls that another refuses: the SIM, the operator and its technology, as NB-IoT
+// takes an APN without IP that LTE does not. Empty as long as it is not known.
+std::string current_access() {
     const std::int64_t mcc = nas_get_ue_info("MCC"), mnc = nas_get_ue_info("MNC");
-    if (mcc < 0 || mnc < 0) return kNoNetwork;
+    const heap::Ptr<char> iccid(get_iccid_frm_physical_slot());
+    if (mcc < 0 || mnc < 0 || !iccid) return "";
     const iotapp_network now = iotapp_pcx_network();
     const bool is_nb_iot = now.serving_rat == kRatLte && now.lte_mode == kBearerNbIot;
-    return (mcc * 1000 + mnc) * 10 + (is_nb_iot ? 0 : now.serving_rat);
+    return std::to_string((mcc * 1000 + mnc) * 10 + (is_nb_iot ? 0 : now.serving_rat)) + ' ' +
+           iccid.get();
 }
 
 }  // namespace
@@ -50,12 +53,15 @@ void rest(std::uint32_t seconds, std::uint32_t asleep_s) {
     constexpr std::uint32_t kTurnSeconds = 900;
     join_power_saving();
     const std::int32_t id = lwm2m_client_data.power_saving_id;
-    iotapp_pcx_nas_init();  // the last life has released it
-    // Each ends one rest at most until a whole one has passed: at a border all may refuse.
-    static auto& known_networks = *new std::set<std::int64_t>;
-    known_networks.insert({kNoNetwork, serving_network()});
-    const auto has_moved = [] { return known_networks.insert(serving_network()).second; };
-    for (std::uint32_t turn_s; seconds != 0 && !has_moved();
+    iotapp_pcx_nas_init();  // the last life has released these two
+    iotapp_pcx_uim_init();
+    // Each ends one rest at most until the client has been served or a whole rest has passed: at a
+    // border all may refuse.
+    static auto& known = *new std::set<std::string>;
+    if (run.has_registered) known.clear();
+    known.insert({"", current_access()});
+    const auto has_changed = [] { return known.insert(current_access()).second; };
+    for (std::uint32_t turn_s; seconds != 0 && !has_changed();
          seconds -= turn_s, asleep_s -= turn_s) {
         // Again and again: the service may have dropped the last one. The others choose the moment.
         psm_vote_window window{0, psm_in(asleep_s), psm_in(later(asleep_s, kTurnSeconds)), 1};
@@ -63,7 +69,8 @@ void rest(std::uint32_t seconds, std::uint32_t asleep_s) {
         turn_s = std::min(seconds, kTurnSeconds);
         pause_ms(turn_s * 1000ull);
     }
-    if (seconds == 0) known_networks.clear();
+    if (seconds == 0) known.clear();
+    iotapp_pcx_uim_release();
     iotapp_pcx_nas_release();
     if (id >= 0) dxi_PSM_Client_Cancel_Power_Save(id);
 }
