@@ -140,6 +140,29 @@ TEST(Accounts, AreThoseOfTheNextOwnerAlsoWhenTheClientWasStarting) {
     EXPECT_TRUE(lives_on(folder, [&] { return next.next(30).starts_with("POST /rd?"); }));
 }
 
+// The former owner's server has refused the module, and its client was to bootstrap an hour later.
+TEST(Accounts, OfTheNextOwnerDoNotWaitForTheFormersBootstrap) {
+    Manager next, former, server;
+    const testing_flash::Folder folder;
+    const auto hand_on = [&] {
+        put(lwm2m_client::kCarrierFile,
+            "APN_NAME=internet\nSHORT_SERVER_ID1=101\nBS_IF_REG_FAILS=1\n;");
+        provision({.config = "WAIT_TIME_TO_TRIGGER_NEXT_REG_CYCLE=3600;"});
+        put("/datatx/bootstrap.ini", bootstrap_server(former.uri(), 0));
+        lwm2m_client_start();
+        EXPECT_TRUE(former.next(30).starts_with("POST /bs?"));
+        lead_to(server.uri(), former);
+        EXPECT_EQ(server.receive(30).path, "/rd");
+        server.answer(coap::kForbidden);
+        EXPECT_EQ(former.next(60), "");
+        provision({});
+        put("/datatx/bootstrap.ini", bootstrap_server(next.uri(), 0));
+        put("/datatx/lwm2m/security_obj_pr", "x");
+    };
+    ASSERT_EQ(folder.start([&] { live(hand_on); }), 0);
+    EXPECT_TRUE(lives_on(folder, [&] { return next.next(60).starts_with("POST /bs?"); }));
+}
+
 // A server, and the one that knows it.
 struct Servers {
     // Some commands may be refused.

@@ -82,6 +82,8 @@ void forget_unfinished_accounts() {
     const bool has_none = file_exists(file_of(kSecurityObject)) && security->instances == nullptr;
     if (!has_none && !file_exists(kUnfinishedFile) && !lwm2m_has_lost_credentials(security)) return;
     LWM2M_LOG(ERROR, "The accounts are not whole, starting with those of the factory\n");
+    // The next owner's bootstrap server need not wait because the former's has refused the module.
+    if (has_none) efs_unlink(kBootstrapWaitFile);
     lwm2m_delete_server_credentials(security);
     clean_security_object(security);
     lwm2m_remove_persistence_files();
