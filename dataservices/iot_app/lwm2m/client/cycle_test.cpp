@@ -165,8 +165,8 @@ TEST(Client, RestsNoLongerInAnotherNetwork) {
         EXPECT_FALSE(server.receive(2000)) << "a border would have it ask both without end";
         script("rat nb1");  // of the same operator
         EXPECT_EQ(server.serve(910).path, "/rd");
-        // Where it has been served since, that begins anew, and so it does for another SIM.
-        for (const char* change : {"set mnc 03", "rat lte", "set iccid 89882110000007654321"}) {
+        // Where it has been served since, that begins anew, and so it does for another IMSI.
+        for (const char* change : {"set mnc 03", "rat lte", "set imsi 204046000000001"}) {
             log().clear();
             testing_modem::run("call drop 0 36");
             refuse_calls(has_shut_down);

@@ -19,16 +19,17 @@ namespace {
 
 psm_daemon_status last_status;  // the service writes each one here
 
-// What may take the calls that another refuses: the SIM, the operator and its technology, as NB-IoT
-// takes an APN without IP that LTE does not. Empty as long as it is not known.
+// What may take the calls that another refuses: the subscriber, of whom one card may have several,
+// the operator and its technology, as NB-IoT takes an APN without IP that LTE does not. Empty as
+// long as it is not known.
 std::string current_access() {
     const std::int64_t mcc = nas_get_ue_info("MCC"), mnc = nas_get_ue_info("MNC");
-    const heap::Ptr<char> iccid(get_iccid_frm_physical_slot());
-    if (mcc < 0 || mnc < 0 || !iccid) return "";
+    const heap::Ptr<char> imsi(get_imsi_frm_physical_slot());
+    if (mcc < 0 || mnc < 0 || !imsi) return "";
     const iotapp_network now = iotapp_pcx_network();
     const bool is_nb_iot = now.serving_rat == kRatLte && now.lte_mode == kBearerNbIot;
     return std::to_string((mcc * 1000 + mnc) * 10 + (is_nb_iot ? 0 : now.serving_rat)) + ' ' +
-           iccid.get();
+           imsi.get();
 }
 
 }  // namespace
