@@ -110,9 +110,11 @@ struct lwm2m_app_data {
     std::uint8_t msg_type;
     alignas(2) std::uint8_t obj_mask;
     std::uint16_t object_id, instance_id, resource_id, resource_instance_id;
-    std::uint8_t code;            // `coap::Code`
-    std::uint8_t is_confirmable;  // message type 10 or event 9 then tells how it went
-    std::uint8_t msg_id_len;      // as they came in the request's `lwm2m_info`
+    std::uint8_t code;  // `coap::Code`
+    // Message type 10 or event 9 then tells how it went. No event tells the loss of a notification
+    // while a later one of the same path is on its way to the same observer.
+    std::uint8_t is_confirmable;
+    std::uint8_t msg_id_len;  // as they came in the request's `lwm2m_info`
     std::uint8_t msg_id[10];
     std::uint32_t observe_number;
     std::uint16_t coap_message_id;  // gets that of a notification that is not confirmable

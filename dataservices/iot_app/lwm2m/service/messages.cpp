@@ -1,6 +1,9 @@
 // The answers and notifications of applications, and what becomes of them.
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <span>
+#include <tuple>
 
 #include "core/kernel/dxi/waits.h"
 #include "core/memory/heap.h"
@@ -31,7 +34,7 @@ struct Sent {
     lwm2m_handle handle;
     coap_session_id session;
     std::uint16_t short_id;
-    lwm2m_obj_info path;
+    lwm2m_app_data data;  // without the payload
 };
 Sent* on_the_way;
 
@@ -62,12 +65,34 @@ lwm2m_info news_of(const Sent& sent, lwm2m_message_type type) {
     lwm2m_info news;
     std::memset(&news, 0, sizeof news);  // a module sees the gaps too
     news.msg_type = type;
-    news.obj_mask = sent.path.obj_mask;
-    news.object_id = sent.path.object_id;
-    news.instance_id = sent.path.instance_id;
-    news.resource_id = sent.path.resource_id;
-    news.resource_instance_id = sent.path.resource_instance_id;
+    news.obj_mask = sent.data.obj_mask;
+    news.object_id = sent.data.object_id;
+    news.instance_id = sent.data.instance_id;
+    news.resource_id = sent.data.resource_id;
+    news.resource_instance_id = sent.data.resource_instance_id;
     return news;
+}
+
+// A later notification of the same path to the same observer. That brings the newest value, or its
+// own loss is told. An application answers each loss with one more message, so those in vain would
+// multiply.
+bool has_successor(const Sent& lost) {
+    const auto id_of = [](const Sent& it) {
+        return std::span(it.data.msg_id).first(it.data.msg_id_len);
+    };
+    const auto subject_of = [](const Sent& it) {
+        return std::tuple(it.data.msg_type, it.data.obj_mask, it.data.object_id,
+                          it.data.instance_id, it.data.resource_id, it.data.resource_instance_id);
+    };
+    if (lost.data.msg_type != LWM2M_APP_NOTIFICATION) return false;
+    for (const Sent& other : each(on_the_way)) {
+        const bool is_later = static_cast<std::int16_t>(other.id - lost.id) > 0;
+        if (is_later && subject_of(other) == subject_of(lost) &&
+            std::ranges::equal(id_of(other), id_of(lost))) {
+            return true;
+        }
+    }
+    return false;
 }
 
 void tell_loss(const Sent& sent) {
@@ -75,6 +100,7 @@ void tell_loss(const Sent& sent) {
                 " Maximum retry failure for application response/notification meesage to the "
                 "server[%d]",
                 sent.short_id);
+    if (has_successor(sent)) return;
     lwm2m_info news = news_of(sent, LWM2M_MSG_EVENT);
     news.event = LWM2M_EVENT_MESSAGE_LOST;
     lwm2m_app_notify_all(&news);
@@ -166,13 +192,8 @@ int remember(const lwm2m_app_ctx& application, const lwm2m_app_data& data, std::
                       "Failed to allocate memory for the user data for handle[0x%x]",
                       application.handle);
     }
-    *sent = {nullptr,
-             ++last_id,
-             application.handle,
-             out.session,
-             short_id,
-             {data.obj_mask, data.object_id, data.instance_id, data.resource_id,
-              data.resource_instance_id}};
+    *sent = {nullptr, ++last_id, application.handle, out.session, short_id, data};
+    sent->data.payload = nullptr;
     on_the_way = lwm2m_idlist_add(on_the_way, sent);
     out.sent_id = sent->id;
     return LWM2M_OK;

@@ -870,6 +870,28 @@ TEST(Applications, HearOfAnAnswerThatIsLostWithItsConnection) {
     });
 }
 
+TEST(Applications, HearOnceOfAllTheValuesThatOneObserverHasMissed) {
+    run_served([](Manager& server, Manager& second) {
+        Application one;
+        create_observed(one, {&server});
+        const lwm2m_app_data first = one.answer(coap::kContent);
+        EXPECT_EQ(second.next(), "POST /rd/5a");
+        EXPECT_EQ(second.ask("observe /3303/0"), "ack") << "with the same token";
+        const lwm2m_app_data other = one.answer(coap::kContent);
+        lwm2m_app_data part = first;
+        part.obj_mask |= LWM2M_URI_RESOURCE;
+        one.news();
+        for (lwm2m_app_data data : {first, part, other, first, first}) {
+            data.msg_type = LWM2M_APP_NOTIFICATION;
+            data.is_confirmable = true;
+            ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
+            sleep_s(5);
+        }
+        sleep_s(100);
+        EXPECT_EQ(one.news(), "e9e9e9") << "one for each observer and path";
+    });
+}
+
 TEST(Applications, AnswerAgainWhenTheClientWakesWithARegistration) {
     lwm2m_service_connect();
     testing_client::run([] {
