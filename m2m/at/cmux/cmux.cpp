@@ -41,7 +41,6 @@ void read_port() {
     if (count <= 0) return;
     session.unread = Bytes(input).first(static_cast<std::size_t>(count));
     session.has_paused = std::exchange(session.quiet_passes, 0) > kPausePasses;
-    HW_ASC_Rx_Resume(engine.port);
 }
 
 // A frame that has lost its length would take the next ones for its data, and with them all that a
@@ -71,15 +70,23 @@ std::optional<Frame> next_frame() {
 // A host that reads no answers is not listened to either: none of them gets lost.
 void receive() {
     if (session.unread.empty()) read_port();
+    if (session.unread.empty()) return;
     while (engine.state != State::kIdle && !session.unread.empty() && has_room_for_answers()) {
         if (const auto frame = next_frame()) ProcessCmuxFrame(*frame);
     }
+    // The port may have told of more while there was no room, and does so once.
+    if (session.unread.empty()) HW_ASC_Rx_Resume(engine.port);
+    if (receiver.is_in_frame()) kron_timer_restart(timer, kPassInterval);
 }
 
+// Runs only until a host has opened the multiplexer, and while half a frame is there: an idle host
+// lets the module sleep.
 void CMux_Timer() {
     if (engine.state == State::kStarted && --session.start_guard == 0) return CMuxClose();
     if (session.unread.empty() && ++session.quiet_passes > kInactivityPasses) receiver.InitCMUXRx();
-    kron_timer_restart(timer, kPassInterval);
+    if (engine.state == State::kStarted || receiver.is_in_frame()) {
+        kron_timer_restart(timer, kPassInterval);
+    }
 }
 
 // Neither the parser nor the next host may get what is left of the frames.

@@ -8,6 +8,7 @@
 #include "m2m/at/base/base.h"
 #include "m2m/m2mb/ati/ati.h"
 #include "m2m/m2mb/atp/testing.h"
+#include "platform/hw/clock.h"
 #include "platform/hw/uart/testing.h"
 #include "platform/testing/mutate/mutate.h"
 
@@ -181,6 +182,7 @@ TEST(Cmux, EndsWhenItsHostHasGoneBehindTheCommand) {
         sleep_ms(100);
         host.send("AT+CMUX=0\r");
         sleep_ms(100);
+        EXPECT_EQ(0, Cmux_Active()) << "before the next host types anything";
         host.send(sabm(0) + sabm(2));
         sleep_ms(100);
         EXPECT_EQ(0, Cmux_Active());
@@ -310,6 +312,17 @@ TEST(Cmux, LosesNoAnswerToAHostThatReadsLate) {
         const std::string first = host.talk(tests, 15'000);
         host.go_on_reading();
         EXPECT_TRUE(first + host.talk("") == answers);
+    });
+}
+
+TEST(Cmux, LetsTheModuleSleepWhileItsHostDoes) {
+    run([] {
+        multiplex({1, 2});
+        host.talk(hex("f9 07 ef"));  // and goes in the middle of a frame
+        const std::uint32_t before = hw::clock_waits();
+        sleep_ms(60'000);
+        EXPECT_LT(hw::clock_waits() - before, 100u);
+        EXPECT_EQ("AT\r" + kOk, ask(1, "AT\r"));
     });
 }
 
