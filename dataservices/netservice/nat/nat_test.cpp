@@ -434,6 +434,16 @@ TEST(Nat, LeavesOthersTheirPlacesBesideAHostThatTriesManyAddresses) {
         ends.network.take();
         const At other{net::ipv4(192, 168, 225, 21), 5000};
         EXPECT_EQ(ends.out(tcp4(other, kServer, kSyn)).size(), 1u);
+
+        // A name server answers all that it is asked.
+        for (std::uint16_t port = 1; port <= 3200; ++port) {
+            for (const Bytes& sent : ends.out(udp4({kHost, port}, kServer))) {
+                const At from{kModule, static_cast<std::uint16_t>(sent[20] << 8 | sent[21])};
+                ends.in(udp4(kServer, from));
+            }
+            if (port % 50 == 0) sleep_ms(1000);
+        }
+        EXPECT_EQ(ends.out(udp4(other, kServer)).size(), 1u);
         EXPECT_EQ(ends.in(tcp4(kServer, kPublic, kAck)), Packets{tcp4(kServer, kInside, kAck)});
     });
 }

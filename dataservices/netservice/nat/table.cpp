@@ -22,9 +22,9 @@ constexpr std::uint32_t kEntriesInAnyCase = 1000;
 // Fewer than those, as nothing ages while all are silent. NAT sees no end of a UDP session, so most
 // silent ones are a browser's old ones, and leave some places to TCP.
 constexpr std::uint32_t kMostSilent = 900, kMostSilentWithUdp = 500;
-// What nobody has answered, while the heap is short: a host that tries many addresses would leave
-// the others no place.
-constexpr std::uint32_t kUnansweredIdleS = 10;
+// What is no session, while the heap is short: a host that tries many addresses, or floods a name
+// server, would leave the others no place.
+constexpr std::uint32_t kPassingIdleS = 10;
 constexpr unsigned kHashBits = 11;
 constexpr std::uint32_t kPorts = 0x10000;
 
@@ -125,10 +125,11 @@ void destroy_all(Matches matches) {
     }
 }
 
-// A refusal is no answer. What a host sends by itself may look like an open connection.
-bool is_answered(const nat_entry& entry) {
-    const bool is_refused = entry.protocol == net::kTcp && entry.tcp_state < kOpen;
-    return entry.traffic[kIn].packets != 0 && !is_refused;
+// A refusal begins none, and what a host sends by itself may look like an open connection. A
+// question, as to a name server, is over with its first answer.
+bool is_session(const nat_entry& entry) {
+    const std::uint32_t answers = entry.traffic[kIn].packets;
+    return entry.protocol == net::kTcp ? answers != 0 && entry.tcp_state >= kOpen : answers > 1;
 }
 
 std::uint32_t idle_limit_s(const nat_entry& entry) {
@@ -140,10 +141,9 @@ std::uint32_t idle_limit_s(const nat_entry& entry) {
 
 // Beside how many other silent entries it stays beyond its idle limit.
 std::uint32_t most_silent(const nat_entry& entry) {
-    if (!is_answered(entry)) return 0;
+    if (!is_session(entry)) return 0;
     if (entry.protocol == net::kTcp) return entry.tcp_state == kOpen ? kMostSilent : 0;
-    const bool is_session = entry.protocol == net::kUdp && entry.traffic[kIn].packets > 1;
-    return is_session ? kMostSilentWithUdp : 0;
+    return entry.protocol == net::kUdp ? kMostSilentWithUdp : 0;
 }
 
 }  // namespace
@@ -212,7 +212,7 @@ void age_entries() {
     ++g.clock;
     if (heap_is_short()) {
         destroy_all([](const nat_entry& one) {
-            return !is_answered(one) && g.clock - one.last_active > kUnansweredIdleS;
+            return !is_session(one) && g.clock - one.last_active > kPassingIdleS;
         });
     }
     g.is_ageing = false;
