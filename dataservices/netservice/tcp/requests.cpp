@@ -74,6 +74,21 @@ int end_sending(tcpcb* tp) {
     return output(tp);
 }
 
+// A connection outlasts its socket by ten minutes while the peer says nothing. Peers that open one
+// after the other and are gone would take all memory: the one that is silent for longest ends.
+void limit_closed() {
+    constexpr unsigned kMostClosed = 200;
+    unsigned closed = 0;
+    tcpcb* most_silent = nullptr;
+    for (tcpcb* tp = connections; tp != nullptr; tp = tp->next) {
+        const bool is_queued = tp->so->so_head != nullptr;
+        if (!tp->so->is(sock::kNoDescriptor) || is_queued || tp->t_state == kTimeWait) continue;
+        ++closed;
+        if (most_silent == nullptr || tp->t_idle >= most_silent->t_idle) most_silent = tp;
+    }
+    if (closed > kMostClosed) tcp_drop(most_silent, 0);
+}
+
 int disconnect(tcpcb* tp) {
     net_sock* so = tp->so;
     if (!tp->synchronized()) {
@@ -92,6 +107,7 @@ int disconnect(tcpcb* tp) {
     drop_early(tp);
     // The connection is being given up: that its FIN cannot leave now is no failure of the close.
     end_sending(tp);
+    limit_closed();
     return 0;
 }
 

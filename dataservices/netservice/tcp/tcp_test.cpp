@@ -658,6 +658,35 @@ TEST(TcpClose, APeerThatNeverSendsItsFinIsForgotten) {
     });
 }
 
+TEST(TcpClose, PeersThatAreGoneLeaveTheMemoryToOthers) {
+    testing_inet::run([] {
+        Tap network;
+        const Socket listener = testing_inet::listening(kOwnPort);
+        const At own{kModule, kOwnPort};
+        const auto visit = [&](std::uint16_t port) {
+            network.send(tcp4({kGateway, port}, own, kSyn));
+            std::uint32_t ack = 0;
+            for (const Bytes& sent : network.take()) {  // it also repeats itself to the others
+                if (part(sent, 22, 2) == be16(port))
+                    ack = ByteReader(std::span(sent).subspan(24)).be32() + 1;
+            }
+            network.send(tcp4({kGateway, port}, own, kAck, 2, ack));
+            listener.accept().close();
+            network.take();
+            return ack;
+        };
+        const std::uint32_t ack = visit(1000);
+        for (std::uint16_t port = 1001; port < 1200; ++port) visit(port);
+        sleep_ms(5000);
+        network.send(tcp4({kGateway, 1000}, own, kAck, 2, ack + 1));
+        for (std::uint16_t port = 1200; port < 1300; ++port) visit(port);
+        EXPECT_EQ(testing_inet::live_sockets(), 201u);
+        network.take();
+        network.send(tcp4({kGateway, 1000}, own, kFin | kAck, 2, ack + 1));
+        EXPECT_EQ(network.take().at(0).at(33), kAck) << "it was only slow";
+    });
+}
+
 // ---- Hostile input
 
 // A script is a row of these: a byte for the user's next deed, the length of the segment, and the
