@@ -15,6 +15,7 @@ constexpr std::uint16_t kPlainPort = 1883, kSecurePort = 8883;
 constexpr int kHighestConnackCode = 5;
 constexpr std::uint32_t kLookAgainMs = 100;
 constexpr std::uint8_t kMostLosses = 3;
+constexpr std::uint32_t kKeepAlivesOfSilence = 4;
 
 constexpr const char* kStateNames[] = {
     "DORMANT",         "TCP_CONNECTING",  "TCP_CONNECTED",  "SSL_CONNECTING",
@@ -88,6 +89,12 @@ Code open_socket(Connection& conn) {
     if (dxi_bind(s, local, sock::write_sockaddr(config.local, local, config.local_scope)) != 0) {
         return kBindFailed;
     }
+    // Who publishes often sends no pings, whose silence would end a dead connection: so TCP ends
+    // it. It doubles the wait before each new try: in four keep-alives, one comes after an outage
+    // of two, and no broker need bear a longer one. The socket refuses 0, and what is far beyond
+    // TCP's own patience.
+    const std::uint32_t patience_s = kKeepAlivesOfSilence * config.keep_alive_s;
+    dxi_setsockopt(s, sock::kSocketLevel, sock::kExpirySeconds, &patience_s, sizeof patience_s);
     for (const auto& option : config.options.entries()) {
         if (option.apply(s) != 0) return kSocketError;
         MQTT_LOG(kMsgLow, "%s: configured socket %lx for %d\n", static_cast<long>(s), option.name);

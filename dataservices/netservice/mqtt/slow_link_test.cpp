@@ -186,4 +186,46 @@ TEST(SlowLink, WhatIsPublishedBeforeADisconnectArrivesAndSoDoLongDatagrams) {
     });
 }
 
+TEST(DeadLink, EndsAConnectionAfterFourKeepAlivesHoweverOftenSomethingIsPublished) {
+    testing_inet::run([] {
+        ASSERT_EQ(mqtt_init(), 0);
+        testing_kernel::spawn("mqtt", 50, [] { mqtt_task([] {}); });
+        const Socket listener = testing_inet::listening(1883);
+        Tap link;
+        const auto carry = [&](const Bytes& packet) { link.send(testing_net::reflected(packet)); };
+        link.on_packet = carry;
+        Broker broker;
+        const Task serving([&] {
+            const Socket client = listener.accept();
+            client.set(sock::kReceiveTimeout, dxi_timeval{200, 0});
+            broker.serve(client);
+        });
+        static int reason;
+        mqtt_client* client = nullptr;
+        ASSERT_EQ(dxi_Net_MQTT_New(&client), 0);
+        dxi_Net_MQTT_Set_Connect_Callback(client, [](mqtt_client*, int now) { reason = now; });
+        mqtt_config config = config_of_broker();
+        config.keep_alive_s = 20;
+        ASSERT_EQ(dxi_Net_MQTT_Connect(client, &config), 0);
+        const auto publish_for = [&](double most_s) {
+            const double begin = now_s();
+            while (reason == 0 && now_s() < begin + most_s) {
+                dxi_Net_MQTT_Publish(client, "t", "", 0, 1, 0);
+                sleep_ms(1000);
+            }
+            return now_s() - begin;
+        };
+
+        link.on_packet = nullptr;
+        publish_for(35);
+        link.on_packet = carry;
+        publish_for(100);
+        EXPECT_EQ(reason, 0) << "after an outage of less than two keep-alives";
+
+        link.on_packet = nullptr;
+        EXPECT_NEAR(publish_for(600), 80, 5);
+        EXPECT_EQ(reason, mqtt::kLost);
+    });
+}
+
 }  // namespace

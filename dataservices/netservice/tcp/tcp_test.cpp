@@ -280,6 +280,7 @@ TEST(TcpTimers, ASilentPeerLetsTheProcessorSleep) {
     with_peer([](Peer& peer) {
         static unsigned steps = 0;
         net::hooks.tcp_tick = [] { return ++steps, tcp_tick(); };
+        peer.socket.set(sock::kExpirySeconds, 200);
         peer.establish();
         peer.socket.send("x");
         sleep_ms(64'000);

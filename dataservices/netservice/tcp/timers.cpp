@@ -35,8 +35,7 @@ bool retransmits_soon(const tcpcb* tp) {
 }
 
 bool needs_fast_timer(const tcpcb* tp) {
-    return is_timed(tp) && (retransmits_soon(tp) || tp->is(kAckLater | kWaitsForBuffer) ||
-                            (tp->expire != 0 && tp->snd_una != tp->snd_max));
+    return is_timed(tp) && (retransmits_soon(tp) || tp->is(kAckLater | kWaitsForBuffer));
 }
 
 bool any_connection(bool (*is_such)(const tcpcb* tp)) {
