@@ -172,7 +172,7 @@ std::optional<int> send(tcpcb* tp, const Plan& plan) {
 
 void account(tcpcb* tp, const Plan& plan) {
     if (plan.end() == plan.seq) return;
-    if (tp->t_ot != 0 && plan.length != 0 && tp->snd_una == tp->snd_max) extend_expiry(tp);
+    if (tp->t_ot != 0 && tp->snd_una == tp->snd_max) extend_expiry(tp);
     if (is_probing(tp)) {
         tp->snd_max = std::max(tp->snd_max, plan.end());
         return;

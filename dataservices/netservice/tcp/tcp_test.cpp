@@ -323,6 +323,18 @@ TEST(TcpTimers, TheExpiryCountsFromTheUnansweredData) {
     });
 }
 
+TEST(TcpTimers, AndFromAnUnansweredFin) {
+    with_peer([](Peer& peer) {
+        peer.socket.set(sock::kExpirySeconds, 5);
+        peer.establish();
+        peer.socket.send("x");
+        peer.answer_to({.ack = 2});
+        sleep_ms(20'000);
+        dxi_shutdown(peer.socket, sock::kStopSending);
+        EXPECT_EQ(peer.times_until_time_out(), (Times{0, 1, 3, 5}));
+    });
+}
+
 TEST(TcpTimers, AClosedWindowIsProbedUntilThePeerFallsSilent) {
     with_peer([](Peer& peer) {
         peer.establish({}, 0);
