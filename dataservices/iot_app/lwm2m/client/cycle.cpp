@@ -161,7 +161,6 @@ void take_turn(lwm2m_context* context) {
         if (run.has_given_up) return;
     }
     const lwm2m_server_status status = get_current_regstatus(context);
-    run.has_registered |= status != STATE_REG_FAILED;
     sleep_when_idle(status);
     lwm2m_main_loop(context, std::max(timeout_s, 1u));
     if (run.restarts || run.reboots) {
@@ -225,18 +224,14 @@ void live(lwm2m_context* context) {
     run.reboots ? reboot(context) : shut_down(context);
 }
 
-// What has ended the client, such as a network that refuses data calls, may pass. A module that is
-// awake all the same tries again after an hour, then each time after twice as long, up to a cycle.
-// False when the client is to stay off.
+// What has ended the client, such as a network that refuses data calls, may pass, or be left
+// behind: a module that is awake all the same tries again after an hour. False when the client is
+// to stay off.
 bool outlasts_its_end() {
-    constexpr std::uint32_t kShortestRestSeconds = 3600;
-    static std::uint32_t rest_s = 0;
+    constexpr std::uint32_t kRestSeconds = 3600;
     if (!run.has_given_up) return false;
-    const auto cycle_s =
-        std::max(cfg_info.wait_time_to_trigger_next_reg_cycle, kShortestRestSeconds);
-    rest_s = std::clamp(run.has_registered ? 0 : 2 * rest_s, kShortestRestSeconds, cycle_s);
-    LWM2M_LOG(HIGH, "The client begins anew after %u sec", rest_s);
-    rest(rest_s, cycle_s);
+    LWM2M_LOG(HIGH, "The client begins anew after %u sec", kRestSeconds);
+    rest(kRestSeconds, std::max(cfg_info.wait_time_to_trigger_next_reg_cycle, kRestSeconds));
     return is_enabled();
 }
 

@@ -132,47 +132,20 @@ TEST(Client, RegistersAnewOnANewCallAndRestsWithoutOne) {
         server.serve();
         script("call drop 0 36");
         EXPECT_EQ(server.serve(5).path, "/rd");
-        const auto refuse = [&](int rest_s) {
+        const auto refuse = [&] {
             refuse_calls(has_shut_down);
             EXPECT_TRUE(has_logged("LwM2M client as maximum re-tries reached"));
-            EXPECT_FALSE(server.receive(rest_s - 10));
+            EXPECT_FALSE(server.receive(3590));
             log().clear();
         };
         testing_modem::run("call drop 0 36");
-        for (const int rest_s : {3600, 7200, 9999}) refuse(rest_s);
+        refuse();
+        refuse();
         EXPECT_EQ(server.serve(30).path, "/rd");
         testing_modem::run("call drop 0 36");
-        refuse(3600);
+        refuse();
         efs_unlink(lwm2m_client::kEnableFile);
         EXPECT_TRUE(within(30, has_ended));
-    });
-}
-
-TEST(Client, RestsNoLongerInAnotherNetwork) {
-    run([] {
-        Scripted server;
-        start({.config = "RETRY_TIMEOUT=2;MAX_NO_RETRIES=1;"});
-        refuse_calls(has_shut_down);
-        script("net none");
-        EXPECT_FALSE(server.receive(1000));
-        script("net home");  // the same one
-        EXPECT_FALSE(server.receive(1000));
-        script("set mnc 02");
-        sleep_s(600);
-        log().clear();
-        refuse_calls(has_shut_down);  // there, too
-        script("set mnc 01");
-        EXPECT_FALSE(server.receive(2000)) << "a border would have it ask both without end";
-        script("rat nb1");  // of the same operator
-        EXPECT_EQ(server.serve(910).path, "/rd");
-        // Where it has been served since, that begins anew, and so it does for another IMSI.
-        for (const char* change : {"set mnc 03", "rat lte", "set imsi 204046000000001"}) {
-            log().clear();
-            testing_modem::run("call drop 0 36");
-            refuse_calls(has_shut_down);
-            script(change);
-            EXPECT_EQ(server.serve(910).path, "/rd") << change;
-        }
     });
 }
 

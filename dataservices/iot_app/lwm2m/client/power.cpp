@@ -1,15 +1,11 @@
 #include "dataservices/iot_app/lwm2m/client/power.h"
 
-#include <set>
-#include <string>
 #include <utility>
 
 #include "dataservices/iot_app/lwm2m/client/receive.h"
-#include "dataservices/iot_app/lwm2m/client/run.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
-#include "dataservices/iot_app/pcx/clients.h"
 #include "dataservices/iot_app/psm/client/dxi_psm.h"
 
 IOTAPP_LOG_SOURCE("lwm2mclient");
@@ -18,19 +14,6 @@ namespace lwm2m_client {
 namespace {
 
 psm_daemon_status last_status;  // the service writes each one here
-
-// What may take the calls that another refuses: the subscriber, of whom one card may have several,
-// the operator and its technology, as NB-IoT takes an APN without IP that LTE does not. Empty as
-// long as it is not known.
-std::string current_access() {
-    const std::int64_t mcc = nas_get_ue_info("MCC"), mnc = nas_get_ue_info("MNC");
-    const heap::Ptr<char> imsi(get_imsi_frm_physical_slot());
-    if (mcc < 0 || mnc < 0 || !imsi) return "";
-    const iotapp_network now = iotapp_pcx_network();
-    const bool is_nb_iot = now.serving_rat == kRatLte && now.lte_mode == kBearerNbIot;
-    return std::to_string((mcc * 1000 + mnc) * 10 + (is_nb_iot ? 0 : now.serving_rat)) + ' ' +
-           imsi.get();
-}
 
 }  // namespace
 
@@ -54,25 +37,13 @@ void rest(std::uint32_t seconds, std::uint32_t asleep_s) {
     constexpr std::uint32_t kTurnSeconds = 900;
     join_power_saving();
     const std::int32_t id = lwm2m_client_data.power_saving_id;
-    iotapp_pcx_nas_init();  // the last life has released these two
-    iotapp_pcx_uim_init();
-    // Each ends one rest at most until the client has been served or a whole rest has passed: at a
-    // border all may refuse.
-    static auto& known = *new std::set<std::string>;
-    if (run.has_registered) known.clear();
-    known.insert({"", current_access()});
-    const auto has_changed = [] { return known.insert(current_access()).second; };
-    for (std::uint32_t turn_s; seconds != 0 && !has_changed();
-         seconds -= turn_s, asleep_s -= turn_s) {
+    for (std::uint32_t turn_s; seconds != 0; seconds -= turn_s, asleep_s -= turn_s) {
         // Again and again: the service may have dropped the last one. The others choose the moment.
         psm_vote_window window{0, psm_in(asleep_s), psm_in(later(asleep_s, kTurnSeconds)), 1};
         if (id >= 0) dxi_PSM_Client_Enter_Psm_With_Range(id, &window);
         turn_s = std::min(seconds, kTurnSeconds);
         pause_ms(turn_s * 1000ull);
     }
-    if (seconds == 0) known.clear();
-    iotapp_pcx_uim_release();
-    iotapp_pcx_nas_release();
     if (id >= 0) dxi_PSM_Client_Cancel_Power_Save(id);
 }
 

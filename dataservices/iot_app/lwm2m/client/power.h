@@ -8,8 +8,7 @@ namespace lwm2m_client {
 // Unless it has, or is not to take part. From then on the module stays on until the client votes.
 void join_power_saving();
 void leave_power_saving();
-// A pause between two lives of the client. The module may go off, and then for `asleep_s`. It ends
-// within a quarter of an hour with another SIM or network, which may take what the last refused.
+// A pause between two lives of the client. The module may go off, and then for `asleep_s`.
 void rest(std::uint32_t seconds, std::uint32_t asleep_s);
 
 }  // namespace lwm2m_client

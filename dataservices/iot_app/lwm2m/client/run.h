@@ -23,8 +23,7 @@ struct Run {
     bool restarts;
     bool reboots;
     bool resets_to_factory;
-    bool is_started;  // by an application's command
-    bool has_registered;
+    bool is_started;    // by an application's command
     bool has_given_up;  // it ends, and nobody has asked for that
     timer_type step_timer;
 };
