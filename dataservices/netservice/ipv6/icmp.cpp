@@ -11,6 +11,7 @@ namespace {
 
 constexpr std::uint32_t kLongestQuotation =
     net::kSmallestMtu6 - Ip6Header::kSize - IcmpHeader::kSize;
+constexpr std::uint64_t kSmallPathTime = 600 * ip6::kSecond;
 
 int bad_message(net_pkt* packet, int result) {
     return refuse(packet, &ip6_if_stats::icmp_errors, result);
@@ -42,7 +43,10 @@ int answer_echo(net_pkt* packet, const Ip6Header& header, std::uint32_t offset) 
 
 void lower_mtu(net_if* iface, const ip6_addr& destination, std::uint32_t mtu) {
     const bool is_too_small = mtu < net::kSmallestMtu6;
-    if (is_too_small) ip6::parameters.small_path = destination;
+    if (is_too_small) {
+        ip6::parameters.small_path = destination;
+        ip6::parameters.small_path_until = net::long_ticks() + kSmallPathTime;
+    }
     mtu = std::max(mtu, net::kSmallestMtu6);
     ip6::parameters.link_mtu = std::min(ip6::parameters.link_mtu, mtu);
     iface->ipv6.mtu = std::min(iface->ipv6.mtu, mtu);

@@ -30,7 +30,10 @@ inline constexpr std::uint64_t kSecond = net::kTicksPerSecond;
 struct Parameters {
     std::uint8_t hop_limit = 255;
     std::uint32_t link_mtu = net::kSmallestMtu6;
-    ip6_addr small_path{};  // the last destination whose path has reported an MTU below 1280
+    // The last destination whose path has reported an MTU below 1280. Paths change, and anybody can
+    // send such a report, so it counts for ten minutes.
+    ip6_addr small_path{};
+    std::uint64_t small_path_until = 0;
     std::uint64_t base_reachable_time = 30 * kSecond;
     std::uint64_t retransmit_time = kSecond;
 };

@@ -207,6 +207,10 @@ TEST(Ipv6, APathBelow1280GetsFragmentHeaders) {
         network.send(icmp6(kFar, kModule6, 2, 0, 1000, invented));
         network.send(echo(kGateway6, kModule6, 8));
         EXPECT_EQ(only(network.take()), reply(kModule6, kGateway6, 8));
+
+        sleep_ms(600'000);  // the path may be another one by now
+        send_to(kFar, nullptr, pattern(8));
+        EXPECT_EQ(part(only(network.take()), 40), pattern(8));
     });
 }
 

@@ -147,8 +147,9 @@ int ip6_send(net_pkt* packet, unsigned flags) {
     if (header.destination.is_multicast() && !is_forwarded)
         loop_to_members(packet, header.destination);
 
-    if (header.destination == ip6::parameters.small_path ||
-        packet->total_length > packet->iface->ipv6.mtu) {
+    const bool has_small_path = header.destination == ip6::parameters.small_path &&
+                                net::long_ticks() < ip6::parameters.small_path_until;
+    if (has_small_path || packet->total_length > packet->iface->ipv6.mtu) {
         const ip6::Position part = fragmentable_part(packet, header);
         if (part.type != ip6::kFragment) return send_fragments(packet, header, part, next_hop);
     }
