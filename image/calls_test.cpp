@@ -1,6 +1,8 @@
 // Data calls and device information in the running image, with real servers behind the modem.
 #include <gtest/gtest.h>
 
+#include <list>
+
 #include "image/testing/module.h"
 #include "platform/testing/server.h"
 
@@ -54,6 +56,14 @@ TEST(Calls, TheHostReachesTheSampleThroughACall) {
     const std::string port = std::to_string(free_port());
     Online ask("forward tcp " + port + " 7");
     ASSERT_TRUE(ask(R"(CALL="internet",4)").starts_with("\r\n#NETCALL: 1"));
+    std::list<Program> silent;  // as if they were gone
+    for (const char* name : {"one", "two", "three", "four"}) {
+        const std::filesystem::path heard = ask.folder.path / name;
+        silent.emplace_back(std::vector<std::string>{
+            "socat", "SYSTEM:echo hello; exec cat > " + heard.string(), "TCP:127.0.0.1:" + port});
+        ASSERT_TRUE(eventually([&] { return read_file(heard) == "hello\n"; }));
+    }
+    EXPECT_EQ(ask(R"(ECHO="127.0.0.1",7,1,9)"), answer("#NETECHO: 9,0"));
     EXPECT_EQ(shell("printf 'one\\ntwo\\n' | socat -t 30 - TCP:127.0.0.1:" + port), "one\ntwo\n");
 }
 

@@ -89,6 +89,7 @@ class EchoServer {
     struct Entry {
         Kind kind;
         int s;
+        std::uint32_t last_served;  // a count: 0 while free, the highest for a port
     };
 
     static int open(int family, int type) {
@@ -103,9 +104,17 @@ class EchoServer {
     }
 
     void add(int s, Kind kind) {
-        if (s == -1) return;
-        Entry* free = std::ranges::find(entries_, Kind::kFree, &Entry::kind);
-        free != std::end(entries_) ? void(*free = {kind, s}) : void(dxi_socketclose(s));
+        if (s != -1)
+            *std::ranges::find(entries_, Kind::kFree, &Entry::kind) = {kind, s, UINT32_MAX};
+    }
+
+    // Where no place is free, the client that has been silent for longest loses its own: it may be
+    // gone without a word.
+    void accept(int listener) {
+        Entry& place = *std::ranges::min_element(entries_, {}, &Entry::last_served);
+        if (place.kind != Kind::kFree) dxi_socketclose(place.s);
+        const int s = dxi_accept(listener, nullptr, nullptr);
+        place = s != -1 ? Entry{Kind::kStream, s, ++served_} : Entry{};
     }
 
     void serve_ready() {
@@ -120,7 +129,7 @@ class EchoServer {
         for (Entry& entry : entries_) {
             if (entry.kind == Kind::kFree || dxi_fd_isset(entry.s, set_of(entry)) != 1) continue;
             if (entry.kind == Kind::kListener) {
-                add(dxi_accept(entry.s, nullptr, nullptr), Kind::kStream);
+                accept(entry.s);
             } else {
                 entry.kind == Kind::kDatagrams ? echo_datagram(entry.s) : echo_stream(entry);
             }
@@ -143,17 +152,18 @@ class EchoServer {
         const int sent = count > 0 ? dxi_send(entry.s, buffer_, count, 0) : -1;
         if (sent > 0) {
             dxi_recv(entry.s, buffer_, sent, 0);
-            entry.kind = sent < count ? Kind::kFullStream : Kind::kStream;
+            entry = {sent < count ? Kind::kFullStream : Kind::kStream, entry.s, ++served_};
         } else if (count > 0 && dxi_errno(entry.s) == sock::kNoBuffers) {
             if (entry.kind == Kind::kFullStream) pause();
             entry.kind = Kind::kFullStream;
         } else {
             dxi_socketclose(entry.s);
-            entry.kind = Kind::kFree;
+            entry = {};
         }
     }
 
-    Entry entries_[8] = {};
+    Entry entries_[7] = {};  // a module has eight sockets, and a command needs one
+    std::uint32_t served_ = 0;
     std::uint8_t buffer_[4096] = {};
 } echo_server;
 
