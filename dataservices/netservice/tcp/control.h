@@ -26,7 +26,8 @@ enum Timer : std::uint8_t {
     kKeep = 2,
     kTwoLifetimes = 3,
     kLingering = 4,
-    // Runs since a send was refused, or the interface has another address, until its own is back.
+    // Runs while the own address is gone, since a send was refused, the interface has another one,
+    // or only the peer's FIN is awaited.
     kCutOff = 5,
     kTimers,
 };

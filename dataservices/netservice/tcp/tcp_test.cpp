@@ -671,6 +671,23 @@ TEST(TcpClose, APeerThatNeverSendsItsFinIsForgotten) {
     });
 }
 
+TEST(TcpClose, OnlyWhatIsUnansweredWaitsForTheNextDataCall) {
+    with_peer([](Peer& peer) {
+        peer.establish();
+        net_if_clear_ipv4("rmnet_data0");
+        peer.socket.close();
+        sleep_ms(120'000);
+        configure_link();
+        sleep_ms(64'000);
+        EXPECT_EQ(peer.take().at(0).flags, kFin | kAck);
+        peer.answer_to({.ack = 2});
+        net_if_clear_ipv4("rmnet_data0");
+        sleep_ms(11'000);
+        EXPECT_EQ(testing_inet::live_sockets(), 0u);
+        configure_link();
+    });
+}
+
 TEST(TcpClose, PeersThatAreGoneLeaveTheMemoryToOthers) {
     testing_inet::run([] {
         Tap network;

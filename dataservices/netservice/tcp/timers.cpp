@@ -210,12 +210,14 @@ bool has_address(const net_if& iface, sock::Family family) {
 }
 
 // Nothing comes to the address of a data call that has ended. Once the next call has brought
-// another one, who only waits for data learns of it, too.
+// another one, who only waits for data learns of it, too. A closed connection that only waits for
+// the peer's FIN doesn't need the next call.
 void look_for_own_address(tcpcb* tp) {
     std::uint32_t& left = tp->t_timer[kCutOff];
     if (sock::interface_with(tp->local.address) != nullptr) {
         left = 0;
-    } else if (tp->iface != nullptr && has_address(*tp->iface, tp->local.address.family)) {
+    } else if (tp->t_timer[kTwoLifetimes] != 0 ||
+               (tp->iface != nullptr && has_address(*tp->iface, tp->local.address.family))) {
         left = left != 0 ? std::min(left, kReplacedTime) : kReplacedTime;
     }
 }
