@@ -469,6 +469,7 @@ int lwm2m_begin_connection(lwm2m_server* server, lwm2m_context* context) {
     *work = {context, ServerKey(context, server).user_data(), life};
     kron_thread_t thread;
     server->linking = Linking::kUnderWay;
+    server->linking_since = lwm2m_gettime();
     if (start_thread(&thread, "LWM2M_CONNECT", kPriority, kStackSize, connect_in_background,
                      work.get()) == 0) {
         work.release();

@@ -225,6 +225,14 @@ bool has_to_hear_update(lwm2m_server& server) {
     return true;
 }
 
+// What waits for a server keeps its application from the others. One that is there ends a handshake
+// in half a minute, also over a slow network. A silent one is given two minutes.
+int wait_for_handshake(const lwm2m_server& server) {
+    constexpr std::uint32_t kPatienceSeconds = 30;
+    if (lwm2m_gettime() - server.linking_since < kPatienceSeconds) return kIsConnecting;
+    return REFUSE(LWM2M_FAILED, "Server[0x%x] does not answer the handshake\n", server.id);
+}
+
 int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoing& out) {
     if (!lwm2m_client_data.applications.is_device_active) {
         return REFUSE(LWM2M_WRONG_STATE,
@@ -244,7 +252,8 @@ int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoi
         return REFUSE(LWM2M_FAILED, "Server[0x%x] has no right to read /%d/%d\n", short_id,
                       data.object_id, data.instance_id);
     }
-    if (is_registered(*server) && server->linking == Linking::kUnderWay) return kIsConnecting;
+    if (is_registered(*server) && server->linking == Linking::kUnderWay)
+        return wait_for_handshake(*server);
     // The server may be back long before its lost update is repeated.
     const bool is_unheard = !server->is_connected() || server->knows_old_address;
     if (is_unheard && server->update_due > lwm2m_gettime() && !may_sleep(*context()))
@@ -255,6 +264,7 @@ int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoi
             return kIsConnecting;
         return REFUSE(LWM2M_FAILED, "Server[0x%x] has not answered its last update\n", short_id);
     }
+    if (is_registered(*server) && awaits_handshake(context(), server)) return kIsConnecting;
     out.session = server->session;
     coap_message* message = nullptr;
     const coap::Type type = data.is_confirmable ? coap::kConfirmable : coap::kNonConfirmable;

@@ -705,6 +705,7 @@ TEST(Applications, WaitForAServerThatIsBeingConnected) {
         const auto link = [](Linking state, coap_session_id session) {
             const EngineLock lock;
             find_server(101)->linking = state;
+            find_server(101)->linking_since = lwm2m_gettime();
             return std::exchange(find_server(101)->session, session);
         };
         const coap_session_id session = link(Linking::kUnderWay, 0);
@@ -714,6 +715,35 @@ TEST(Applications, WaitForAServerThatIsBeingConnected) {
         link(Linking::kIdle, session);
         EXPECT_EQ(server.next(), "2.04");
     });
+}
+
+// The handshake of one with a key takes two minutes then.
+TEST(Applications, ServeTheOthersWhileAServerIsSilent) {
+    run_served(
+        [](Manager& server) {
+            Application one;
+            EXPECT_EQ(one.create(3303, 0), 0);
+            while (!server.next(5).empty()) continue;
+            EXPECT_EQ(server.ask("get /3303/0/1"), "ack");
+            ASSERT_TRUE(within(200, [] { return status_of(103) == STATE_REG_RETRYING; }));
+            {
+                const EngineLock lock;
+                lwm2m_client_data.has_slept = true;  // so the first message brings the handshake
+                find_server(103)->status = STATE_REGISTERED;
+                find_server(103)->registration_time = lwm2m_gettime();
+                raise(LWM2M_STEP_IND);
+            }
+            ASSERT_TRUE(within(5, [] { return find_server(103)->is_connected(); }));
+            one.last.msg_id[one.last.msg_id_len - 2] = 103;
+            const auto send = [&] { EXPECT_NE(one.send(coap::kChanged, false), 0); };
+            const testing_inet::Task first(send), second(send);
+            EXPECT_TRUE(within(40, [&] { return first.done() && second.done(); }));
+            const double begin_s = now_s();
+            send();
+            EXPECT_EQ(server.ask("get /1/0/1"), "2.05 86400");
+            EXPECT_LT(now_s(), begin_s + 5);
+        },
+        {.lifetime = 86400, .documents = kSecureServer});
 }
 
 // It takes a repeated notification from a new address for a stranger's.
@@ -794,18 +824,17 @@ TEST(Applications, NotifyAServerWhenItKnowsWhereTheClientIs) {
     });
 }
 
-// After a silence a DTLS session begins from another port, where the server may not look for its
-// device.
-TEST(Applications, NotifyBehindTheUpdateWithWhichEachConnectionBegins) {
+void notify_after_silence(const Factory& more, std::initializer_list<std::string_view> heard) {
     testing_coap::Peer peer({"--psk", "0123456789abcdef"});
     peer.pause = [] { testing_kernel::sleep_ms(10); };
     lwm2m_service_connect();
     const auto live = [&] {
-        start({.config = "ACK_TIMEOUT=3000;REG_UPDATE_ON_RECONNECT=1;",
-               .uri = "coaps://10.0.2.2:" + std::to_string(peer.secure_port()),
-               .lifetime = 86400,
-               .security =
-                   R"({"n":"2","v":0},{"n":"3","sv":"me"},{"n":"5","sv":"0123456789abcdef"})"});
+        start(
+            {.config = "ACK_TIMEOUT=3000;" + more.config,
+             .uri = "coaps://10.0.2.2:" + std::to_string(peer.secure_port()),
+             .lifetime = 86400,
+             .security = R"({"n":"2","v":0},{"n":"3","sv":"me"},{"n":"5","sv":"0123456789abcdef"})",
+             .documents = more.documents});
         static const auto connect = steps.connect_server;
         steps.connect_server = [](lwm2m_server* to, lwm2m_context* context) {
             cfg_info.session_timeout = 2;  // the file asks for a minute at least
@@ -825,10 +854,20 @@ TEST(Applications, NotifyBehindTheUpdateWithWhichEachConnectionBegins) {
         peer.take_lines();
         ++data.observe_number;
         ASSERT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), 0);
-        EXPECT_EQ(peer.next_line(), "device POST /rd/5a");
-        EXPECT_TRUE(peer.next_line().starts_with("notify /3303/0"));
+        for (const std::string_view line : heard) EXPECT_TRUE(peer.next_line().starts_with(line));
     };
     testing_client::run(live, hw::ClockMode::kHost);
+}
+
+// After a silence a DTLS session begins from another port, where the server may not look for its
+// device.
+TEST(Applications, NotifyBehindTheUpdateWithWhichEachConnectionBegins) {
+    notify_after_silence({.config = "REG_UPDATE_ON_RECONNECT=1;"},
+                         {"device POST /rd/5a", "notify /3303/0"});
+}
+
+TEST(Applications, NotifyBehindAHandshakeForWhichTheOthersDoNotWait) {
+    notify_after_silence({.documents = kSecureServer}, {"notify /3303/0"});
 }
 
 // Its update is repeated only after a while, up to an hour.
