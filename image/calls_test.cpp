@@ -99,4 +99,24 @@ TEST(Calls, TheSampleReadsTheBatteryOnlyBehindACharger) {
     EXPECT_EQ(ask("INFO=7"), answer("#NETINFO: -1"));
 }
 
+TEST(Calls, TheSampleServesAgainAfterARestartWhileAnEarlierClientIsSilent) {
+    const testing_image::Folder folder;
+    testing_image::install(folder, {NETWORKER_IMAGE, ONLINE_IMAGE});
+    const std::string port = std::to_string(free_port());
+    testing_image::Module module(folder, {"forward tcp " + port + " 7"});
+    module.ask("ATE0");
+    ASSERT_TRUE(module.knows("AT#NETINFO=1") && module.knows("AT#TRY=status"));
+    module.ask("AT#TRY=up,0");  // its call outlasts the sample
+    const std::filesystem::path heard = folder.path / "heard";
+    const Program silent({"socat", "SYSTEM:echo hello; exec cat > " + heard.string(),
+                          "TCP:127.0.0.1:" + port + ",ignoreeof"});
+    ASSERT_TRUE(eventually([&] { return read_file(heard) == "hello\n"; }));
+    for (const char* step : {"3", "4"}) {
+        const std::string command = std::string("AT#M2MRUN=") + step;
+        EXPECT_EQ(module.ask(command + ",\"online.bin\""), "\r\nOK\r\n");
+    }
+    ASSERT_TRUE(module.knows("AT#NETINFO=1"));
+    EXPECT_EQ(module.ask(R"(AT#NETECHO="127.0.0.1",7,1,9)"), answer("#NETECHO: 9,0"));
+}
+
 }  // namespace

@@ -94,6 +94,9 @@ class EchoServer {
 
     static int open(int family, int type) {
         const int s = dxi_socket(family, type, 0);
+        // Connections from before a restart may outlast it, and hold the port.
+        const std::uint32_t is_reused = type == sock::kStream;
+        dxi_setsockopt(s, sock::kSocketLevel, sock::kReuseAddress, &is_reused, sizeof is_reused);
         if (with_address(dxi_bind, s, {family, 0, {}}, kPort) != 0 ||
             (type == sock::kStream && dxi_listen(s, 2) != 0)) {
             TRACE(ERROR, "no echo of type %d in family %d", type, family);

@@ -95,6 +95,8 @@ int close(const Parameters&) {
 
 int accept_one(const dxi_sockaddr_in& own) {
     const int listener = dxi_socket(sock::kInet, sock::kStream, 0);
+    constexpr std::uint32_t kOn = 1;  // an earlier client may still hold the port
+    dxi_setsockopt(listener, sock::kSocketLevel, sock::kReuseAddress, &kOn, sizeof kOn);
     const bool listens = dxi_bind(listener, &own, sizeof own) == 0 && dxi_listen(listener, 1) == 0;
     const int accepted = listens ? dxi_accept(listener, nullptr, nullptr) : -1;
     dxi_socketclose(listener);
