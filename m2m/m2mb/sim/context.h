@@ -6,7 +6,6 @@
 
 struct M2MB_SIM_T : m2mb::ModemHandle<M2MB_SIM_CALLBACK> {
     M2MB_SIM_APDU_T command;
-    bool is_offered;  // the modem may use the card
     std::uint32_t watchdog;
 };
 

@@ -23,6 +23,7 @@ constexpr std::uint32_t kUsualWatchdog = 130;
 struct {
     m2mb::ModemHandles<M2MB_SIM_T> contexts;
     M2MB_SIM_T* current = nullptr;
+    M2MB_SIM_T* card = nullptr;      // the context whose card the modem may use
     std::uint32_t last_command = 0;  // the id of its APDU
     timer_type connect_timer{};
     bool is_connecting = false;    // the timer runs
@@ -83,18 +84,18 @@ uim_remote_event_req watchdog_request(std::uint32_t value) {
 void _m2mb_sim_select_sim(const M2MB_SIM_T& context) {
     context.client.forget(kUimRemoteEvent, kReset);  // it was for the connection before
     uim_remote_event_req request{};
-    request.happened = {context.is_offered ? kUimRemoteAvailable : kUimRemoteUnavailable, kSlot};
+    const bool is_offered = &context == g.card;
+    request.happened = {is_offered ? kUimRemoteAvailable : kUimRemoteUnavailable, kSlot};
     TRACE(DEBUG, "%s",
-          context.is_offered
-              ? "Sending UIM_REMOTE_CONNECTION_AVAILABLE_V01 event async request..."
-              : "Sending UIM_REMOTE_CONNECTION_UNAVAILABLE_V01 event async request...");
+          is_offered ? "Sending UIM_REMOTE_CONNECTION_AVAILABLE_V01 event async request..."
+                     : "Sending UIM_REMOTE_CONNECTION_UNAVAILABLE_V01 event async request...");
     context.client.insist(kUimRemoteEvent, watchdog_request(context.watchdog), nullptr, kWatchdog);
     context.client.insist(kUimRemoteEvent, request, nullptr, kAvailability);
 }
 
 void offer_again(void* data) {
     g.contexts.use(static_cast<M2MB_SIM_T*>(data), [](const M2MB_SIM_T& context) {
-        if (context.is_offered) _m2mb_sim_select_sim(context);
+        if (&context == g.card) _m2mb_sim_select_sim(context);
         return true;
     });
 }
@@ -245,7 +246,9 @@ int m2mb_sim_send_remote_apdu_resp(M2MB_SIM_T* handle, const std::uint8_t* data,
 int m2mb_sim_select_sim(M2MB_SIM_T* handle, std::uint8_t available) {
     const std::uint32_t watchdog = stored_watchdog();
     return m2mb::done_if(g.contexts.use(handle, [=](M2MB_SIM_T& context) {
-        context.is_offered = available == 1;
+        const bool is_replaced = g.card != nullptr && g.card != handle;
+        if (available != 1 && is_replaced) return true;  // the modem uses the other one
+        g.card = available == 1 ? handle : nullptr;
         context.watchdog = watchdog;
         _m2mb_sim_select_sim(context);
         return true;
@@ -262,6 +265,14 @@ int m2mb_sim_send_watchdog_req(M2MB_SIM_T* handle, std::uint32_t value) {
 void m2mb_sim_release(M2MB_SIM_T* handle) {
     const ::Lock lock(g.connecting);
     sim::abandon_crypto(handle);
+    // Else the modem would go on asking this card, and use no other one.
+    g.contexts.use(handle, [=](const M2MB_SIM_T&) {
+        if (g.card != handle) return false;
+        g.card = nullptr;
+        uim_remote_event_req request{};
+        request.happened = {kUimRemoteUnavailable, kSlot};
+        return send(handle, kUimRemoteEvent, request) == m2mb::kDone;
+    });
     g.contexts.close(handle);
     if (g.current == handle) g.current = g.contexts.newest();
 }

@@ -62,7 +62,7 @@ int m2mb_sim_send_crypto_resp(std::uint8_t* answer, std::uint16_t length, std::i
 M2MB_SIM_T* m2mb_sim_init_internal(M2MB_SIM_CALLBACK callback, void* user_data);  // null: failed
 void m2mb_sim_make_current(M2MB_SIM_T* handle);
 
-// Ends the context; a crypto request that waits for it fails.
+// Ends the context, and takes its card out; a crypto request that waits for it fails.
 void m2mb_sim_release(M2MB_SIM_T* handle);
 
 int m2mb_sim_send_state_ind(std::uint32_t argument);  // 1 is "on". `kFailed`: there is no context

@@ -75,6 +75,22 @@ TEST(Sim, ConnectionsHoldNobodyUp) {
     });
 }
 
+TEST(Sim, TheCardGoesWithItsContextUnlessAnotherOneHasReplacedIt) {
+    with_context([] {
+        M2MB_SIM_T* next = nullptr;
+        EXPECT_EQ(m2mb_sim_init(&next, note, const_cast<char*>("b")), 1);
+        for (M2MB_SIM_T* one : {sim, next}) EXPECT_EQ(m2mb_sim_select_sim(one, 1), 1);
+        heard();
+        EXPECT_EQ(m2mb_sim_select_sim(sim, 0), 1);
+        m2mb_sim_release(sim);
+        heard();
+        EXPECT_TRUE(modem::remote_card().is_in);
+        m2mb_sim_release(next);
+        heard();
+        EXPECT_FALSE(modem::remote_card().is_in);
+    });
+}
+
 TEST(Sim, TheWatchdogsValueComesFromItsFile) {
     with_context([] {
         const std::pair<const char*, int> kCases[] = {{nullptr, 130}, {"45", 45},   {"45\r\n", 45},

@@ -7,6 +7,7 @@
 namespace modem {
 
 struct RemoteCard {
+    bool is_in = false;
     std::uint8_t watchdog = 0;
     std::uint32_t answered = 0;  // the id of a command APDU
     std::vector<std::uint8_t> response;

@@ -37,6 +37,7 @@ class UimRemote : public NamedService {
 
   private:
     pcx_service_error take_event(const Client& client, std::uint32_t event) {
+        if (event <= kUimRemoteAvailable) card.is_in = event == kUimRemoteAvailable;
         switch (event) {
             case kUimRemoteAvailable:
                 indicate(client, kUimRemoteConnect, uim_remote_slot_ind{kSlot});
