@@ -92,6 +92,11 @@ TEST(AgentSocket, FollowsItsContextBetweenTheIpFamilies) {
             m2mb_pdp_deactivate(pdp, 1);
             testing_dss::settle();
         }
+        ASSERT_EQ(1, m2mb_pdp_activate(pdp, 3, nullptr, nullptr, nullptr, M2MB_PDP_IPV4));
+        testing_dss::settle();
+        const AddressPtr peer = NetworkAddress_Resolve("coap://10.0.2.2:5683");
+        EXPECT_EQ(NetworkSocket::kNotSent, NetworkSocket_Send(socket, peer.get(), {{1}}));
+        EXPECT_EQ(NetworkSocket::kSendFailed, socket->last_error) << "it has tried 6,000 times";
         NetworkSocket_Destroy(&socket);
     };
     testing_agent::run(body, {.modem = true, .starts = {testing_pdp::start}});

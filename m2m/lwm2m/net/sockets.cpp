@@ -17,8 +17,10 @@ namespace {
 
 constexpr int kClosed = NetworkSocket::kClosed;
 constexpr int kMostRetries = 6000;
+// The retries make no pause: they outlast a lack of buffers, but not a context that is down.
 constexpr int kHopelessErrors[] = {M2MB_SOCKET_ENOTCONN, M2MB_SOCKET_ECONNRESET,
-                                   M2MB_SOCKET_ENETUNREACH, M2MB_SOCKET_EHOSTUNREACH};
+                                   M2MB_SOCKET_ENETUNREACH, M2MB_SOCKET_EHOSTUNREACH,
+                                   M2MB_SOCKET_EADDRNOTAVAIL};
 
 // An address as the socket calls take it.
 struct SocketAddress {
