@@ -79,12 +79,15 @@ TEST(Sim, AnotherOneIsToldOfWhileTheClientRegistersAnyhow) {
         };
         serve();
         EXPECT_EQ(server.ask("observe /1/0/1"), "2.05 #1 7200");
-        script("sim out");
-        put_sim(1);
-        sleep_s(3);
-        script("sim in");
-        serve();
-        EXPECT_EQ(number, modem::state().msisdn);
+        // The second time, the answer that would tell which SIM that is gets lost.
+        for (const auto& [sim, mishap] : {std::pair(1, ""), {3, "lose uim 0x20\n"}}) {
+            script("sim out");
+            put_sim(sim);
+            sleep_s(3);
+            script(mishap + std::string("sim in"));
+            serve();
+            EXPECT_EQ(number, modem::state().msisdn) << mishap;
+        }
     });
 }
 

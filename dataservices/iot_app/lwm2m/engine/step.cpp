@@ -60,9 +60,15 @@ bool needs_bootstrap(const lwm2m_context& context) {
 
 // ---- Who the client is
 
+// Twice, as an answer may be lost.
+heap::Ptr<char> ask(char* (*question)()) {
+    heap::Ptr<char> answer(question());
+    if (!answer) answer.reset(question());
+    return answer;
+}
+
 char* read_msisdn() {
-    heap::Ptr<char> number(get_msisdn_frm_uim());
-    if (!number) number.reset(get_msisdn_frm_uim());  // an answer may be lost
+    const heap::Ptr<char> number = ask(get_msisdn_frm_uim);
     if (!number) return nullptr;
     const std::size_t length = std::strlen(number.get());
     char* kept = number.get();
@@ -397,7 +403,7 @@ std::uint8_t lwm2m_step(lwm2m_context* context, std::uint32_t* timeout_s) {
 
 char* lwm2m_build_endpoint_name(lwm2m_context* context, std::uint8_t kind) {
     if (context == nullptr) return LWM2M_LOG_NULL_ARGUMENT(), nullptr;
-    const heap::Ptr<char> imei(get_device_serial_number());
+    const heap::Ptr<char> imei = ask(get_device_serial_number);
     if (!imei) return LWM2M_LOG(ERROR, "Fetching IMEI failed, hence quit the application"), nullptr;
 
     char name[kEndpointNameSize];
@@ -406,7 +412,7 @@ char* lwm2m_build_endpoint_name(lwm2m_context* context, std::uint8_t kind) {
             return LWM2M_LOG(ERROR, "Fetching MSISDN failed, hence quit the application"), nullptr;
         std::snprintf(name, sizeof name, "urn:imei-msisdn:%s-%s", imei.get(), context->msisdn);
     } else if (kind == kImeiAndImsi || kind == kBareImeiAndImsi) {
-        const heap::Ptr<char> imsi(get_imsi_frm_physical_slot());
+        const heap::Ptr<char> imsi = ask(get_imsi_frm_physical_slot);
         if (!imsi)
             return LWM2M_LOG(ERROR, "Fetching IMSI failed, hence quit the application"), nullptr;
         std::snprintf(name, sizeof name, kind == kImeiAndImsi ? "urn:imei-imsi:%s-%s" : "%s;%s",
@@ -426,7 +432,7 @@ void forget_names() {
 }
 
 void take_sim(lwm2m_context* context) {
-    const heap::Ptr<char> iccid(get_iccid_frm_physical_slot());
+    const heap::Ptr<char> iccid = ask(get_iccid_frm_physical_slot);
     if (!iccid) return;
     char stored[32] = "";
     {
