@@ -41,16 +41,16 @@ std::optional<std::uint16_t> find_heir(const lwm2m_context& context, const acl_i
 void delete_object_instance(lwm2m_context* context, std::uint16_t object_id,
                             std::uint16_t instance_id) {
     const lwm2m_uri path = path_of(object_id, instance_id);
-    if (!is_client_object(object_id)) {
-        lwm2m_info message{};
-        message.msg_type = LWM2M_MSG_DELETE;
-        message.obj_mask = path.flags;
-        message.object_id = object_id;
-        message.instance_id = instance_id;
-        tell_applications(&message);
-    } else if (delete_instance(context, object_id, instance_id) == coap::kDeleted) {
+    if (is_client_object(object_id)) {
+        if (delete_instance(context, object_id, instance_id) != coap::kDeleted) return;
         observe_delete(context, &path);
     }
+    lwm2m_info message{};
+    message.msg_type = LWM2M_MSG_DELETE;
+    message.obj_mask = path.flags;
+    message.object_id = object_id;
+    message.instance_id = instance_id;
+    tell_applications(&message);
     LWM2M_LOG(HIGH, "REMOVED object\t%d instance %d", object_id, instance_id);
 }
 

@@ -73,6 +73,7 @@ int lwm2m_app_drop_obj_persistence(std::uint16_t object_id, std::uint16_t instan
         out.le16(object);
         out.le16(instance);
     }
+    if (out.size() == std::size_t(size)) return LWM2M_OK;  // nothing has gone
     return replace_file(kApplicationObjectsFile, out.written()) ? LWM2M_OK : LWM2M_FAILED;
 }
 

@@ -18,12 +18,6 @@ bool is_reserved(std::uint16_t id) {
     return is_client_object(id) && !allows(id, kFirmwareCreatable);
 }
 
-void unlist(registered_extobj_info& object, std::uint16_t instance_id) {
-    lwm2m_instance* instance;
-    object.instances = lwm2m_idlist_remove(object.instances, instance_id, &instance);
-    lwm2m_free(instance);
-}
-
 // The instance stands in its application's record while it is made, and stays there on success.
 class Creation {
   public:
@@ -276,6 +270,13 @@ int delete_one(lwm2m_handle handle, const lwm2m_id_list<Id>* paths) {
 }
 
 }  // namespace
+
+bool lwm2m_service::unlist(registered_extobj_info& object, std::uint16_t instance_id) {
+    lwm2m_instance* instance;
+    object.instances = lwm2m_idlist_remove(object.instances, instance_id, &instance);
+    lwm2m_free(instance);
+    return instance != nullptr;
+}
 
 int lwm2m_service::remove_instance(registered_extobj_info& object, std::uint16_t instance_id) {
     device_remove_ext_link(object.id, instance_id);

@@ -81,6 +81,46 @@ TEST(Package, StaysObservedWhenItsApplicationHandsItOver) {
     });
 }
 
+TEST(Package, CanBeOfferedAgainWhenAServerHasDeletedIt) {
+    run_served([](Manager& server) {
+        const auto is_listed = [&] {
+            EXPECT_EQ(server.next(), "POST /rd/5a");
+            return server.last.payload.find("</9/0>") != std::string::npos;
+        };
+        std::optional<Application> one(std::in_place);
+        const Application other;
+        for (const Application* next : std::vector<const Application*>{&*one, &*one, &other}) {
+            EXPECT_EQ(next->create_software(0), 0);
+            EXPECT_EQ(next->create_software(0), LWM2M_EXISTS);
+            EXPECT_TRUE(is_listed());
+            if (next == &other) break;
+            EXPECT_EQ(server.ask("delete /9/0"), "2.02");
+            EXPECT_FALSE(is_listed());
+        }
+        one.reset();  // it is the other's now
+        EXPECT_EQ(server.ask("get /9/0/7"), "2.05 0");
+    });
+}
+
+TEST(Capability, StaysWhenAServerHasMadeItInThePlaceOfAnApplications) {
+    run_served([](Manager& server) {
+        std::optional<Application> one(std::in_place);
+        const auto create = [&] {
+            return one->create(
+                15, 0, {{0, LWM2M_TYPE_STRING}, {1, LWM2M_TYPE_INTEGER}, {4, LWM2M_TYPE_BOOLEAN}});
+        };
+        EXPECT_EQ(create(), 0);
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        EXPECT_EQ(server.ask("delete /15/0"), "2.02");
+        EXPECT_EQ(server.next(), "POST /rd/5a");
+        EXPECT_EQ(server.ask("post /15 11542 0x080009c10050c10102c10400"), "2.01 /15/0");
+        EXPECT_EQ(create(), LWM2M_EXISTS);
+        one.reset();
+        server.next();
+        EXPECT_EQ(server.ask("get /15/0/4"), "2.05 0");
+    });
+}
+
 TEST(Profile, ShowsTheCallThatItStillHas) {
     const std::string rest = R"({"n":"4","v":3},{"n":"24","v":1}]})"
                              "\n";

@@ -87,11 +87,14 @@ int route(const lwm2m_info& message) {
                       "Invalid input parameters - object ID is not set in obj_mask[0x%x]\n",
                       message.obj_mask);
     }
+    // What a server has deleted is nobody's: another instance of that id belongs to its maker.
+    if (is_client_own) lwm2m_app_drop_obj_persistence(message.object_id, message.instance_id);
     for (lwm2m_app_ctx& application : each(applications)) {
+        registered_extobj_info* const object =
+            lwm2m_idlist_find(application.objects, message.object_id);
         // Several applications may have instances of one object of the client.
         const bool is_its =
-            is_client_own ? is_listed(application.objects, message.object_id, message.instance_id)
-                          : lwm2m_idlist_find(application.objects, message.object_id) != nullptr;
+            object != nullptr && (!is_client_own || unlist(*object, message.instance_id));
         if (!is_its) continue;
         const lwm2m_handle handle = application.handle;
         if (message.msg_type == LWM2M_MSG_OBSERVE) {

@@ -107,6 +107,8 @@ int register_application(lwm2m_handle* out, void* user_data, lwm2m_app_callback 
 coap::Memory memory_of(const lwm2m_app_ctx& application);
 void pause_after_callback();
 
+// From the record alone. False: it was not there.
+bool unlist(registered_extobj_info& object, std::uint16_t instance_id);
 // From the record and, if it is of a client's object, from that. 0, or the client's failure.
 int remove_instance(registered_extobj_info& object, std::uint16_t instance_id);
 int deliver(lwm2m_app_ctx& application, const lwm2m_info& message);
