@@ -205,6 +205,7 @@ void ip6_ecm_bridge_set_rmnet(bool on, int index) {
     link_index = index;
 }
 bool ip6_ecm_bridge_is_on() { return is_on; }
+bool ip6_ecm_bridge_leads_to(const net_if* iface) { return is_on && has_call && iface == link(); }
 void ip6_ecm_bridge_forget() { host = {}; }
 
 int ip6_ecm_withdraw_prefix() { return withdraw(std::exchange(host.prefix, {})); }

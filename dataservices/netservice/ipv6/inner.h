@@ -208,6 +208,7 @@ int icmp6_input(net_pkt* packet, const net::Ip6Header& header, std::uint32_t off
 int nd_input(net_pkt* packet, const net::Ip6Header& header, std::uint32_t offset);
 // Nothing: the packet is not for the pass-through, and is still the caller's.
 std::optional<int> ip6_ecm_bridge(net_pkt* packet, const net::Ip6Header& header);
+bool ip6_ecm_bridge_leads_to(const net_if* iface);
 
 // Sets the packet's interface and next hop. It stays the caller's; 0 or `kNoRoute`.
 int ip6_route_next_hop(net_pkt* packet, bool is_own);

@@ -552,6 +552,24 @@ TEST(Bridge, AHostThatSleptHearsOfTheNewPrefix) {
     });
 }
 
+TEST(Bridge, RoutersAreSolicitedUntilTheHostHearsOne) {
+    run([] {
+        Tap network;
+        ip6_ecm_bridge_enable(true);
+        ip6_ecm_bridge_set_rmnet(true);
+        {
+            const net::Locked lock;
+            EXPECT_EQ(ip6_send_router_solicit(&rmnet()), 0);
+        }
+        sleep_ms(140'000);
+        const Bytes asked = icmp6({}, net::kAllRouters, 133, 0, 0, {});
+        EXPECT_EQ(network.take(), Packets(7, asked)) << "at 0, 4, 8, 16, 32, 64 and 128 s";
+        network.send(advertisement(1800, prefix_option(9000)));
+        sleep_ms(600'000);
+        EXPECT_EQ(network.take(), Packets{});
+    });
+}
+
 TEST(Bridge, TheHostHearsHowLongItsPacketsMayBe) {
     run([] {
         Tap network;

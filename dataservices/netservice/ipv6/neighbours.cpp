@@ -17,6 +17,7 @@ constexpr std::uint64_t kStaleLifetime = 80 * kSecond;
 constexpr std::uint64_t kRedrawAfter = 120 * kSecond;
 constexpr std::uint64_t kSolicitationInterval = 4 * kSecond;
 constexpr std::uint32_t kMostSolicitations = 3;
+constexpr int kMostDoublings = 8;  // 17 minutes
 
 std::span<nd_entry> cache;
 bool timer_is_requested;
@@ -68,18 +69,26 @@ void age(nd_entry& entry, std::uint64_t now) {
     }
 }
 
+// The module itself needs no router to find its way. A tethered host has no address without one,
+// and the network may not say again for hours what was lost on a weak signal (RFC 7559).
 bool awaits_router(const net_if* iface) {
     const ip6::Link& link = ip6::link_of(iface);
     return link.is_soliciting && link.solicitations != 0 &&
-           link.solicitations < kMostSolicitations && iface->ipv6.state == net::kUp &&
-           ip6::default_router(iface) == nullptr;
+           (link.solicitations < kMostSolicitations || ip6_ecm_bridge_leads_to(iface)) &&
+           iface->ipv6.state == net::kUp && ip6::default_router(iface) == nullptr;
+}
+
+// Twice four seconds, then eight, sixteen ...
+std::uint64_t solicitation_interval(const ip6::Link& link) {
+    const int doublings = static_cast<int>(link.solicitations) - 2;
+    return kSolicitationInterval << std::clamp(doublings, 0, kMostDoublings);
 }
 
 void age_link(net_if* iface, std::uint64_t now) {
     ip6::Link& link = ip6::link_of(iface);
     if (iface->flags & net::kIfBuiltInAddresses) return;
     if (link.reachable_time_drawn + kRedrawAfter <= now) ip6::draw_reachable_time(link);
-    if (!awaits_router(iface) || link.last_solicitation + kSolicitationInterval > now) return;
+    if (!awaits_router(iface) || link.last_solicitation + solicitation_interval(link) > now) return;
     const std::uint32_t count = link.solicitations + 1;
     ip6_send_router_solicit(iface);
     link.solicitations = count;
