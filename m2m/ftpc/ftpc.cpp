@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "core/power/npa/npa.h"
+#include "dataservices/netservice/dns/dxi_dns.h"
 #include "m2m/ftpc/connection.h"
 #include "m2m/m2mb/list/handles.h"
 #include "m2m/m2mb/os/owned.h"
@@ -175,20 +176,20 @@ const char* text_of_lookup(int error) {
 }
 
 bool resolve(const char* host, std::uint8_t cid, Address& address) {
-    M2MB_SOCKET_HOSTENT_T entry;
-    M2MB_SOCKET_HOSTENT_T* found;
-    char room[1024];
-    int error = 0;
-    if (m2mb_socket_bsd_get_host_by_name_2_r_cid(host, address.four.family, &entry, room,
-                                                 sizeof room, &found, &error, cid) != 0) {
+    dxi_ip_address found{};
+    if (const int error = m2mb_socket_find_host(host, cid, found)) {
         FTPC_ERROR("Get Host By Name");
-        return fail(text_of_lookup(error));
+        return fail(text_of_lookup(error < 0 ? +M2MB_SOCKET_HOST_NOT_FOUND : error));
     }
-    void* out = address.six.address;
-    if (address.four.family == M2MB_SOCKET_INET) out = &address.four.address;
-    std::memcpy(out, found->addresses[0], found->length);
+    if (found.family == sock::kInet6) {
+        address.six = {};
+        std::ranges::copy(found.address, address.six.address);
+    } else {
+        std::memcpy(&address.four.address, found.address, sizeof address.four.address);
+    }
+    char text[48];
     FTPC_DEBUG("Retrieved address:");
-    FTPC_DEBUG(m2mb_socket_bsd_inet_ntop(address.four.family, out, room, sizeof room));
+    FTPC_DEBUG(m2mb_socket_bsd_inet_ntop(address.four.family, found.address, text, sizeof text));
     return true;
 }
 
@@ -313,11 +314,9 @@ int m2mb_ftpc_connect(Handle* handle, const char* server) {
         return fail("Wrong host address", kInvalid);
     }
     close_session(*handle);  // one whose QUIT has failed
-    const bool is_ipv6 = m2mb_pdp_has_ipv6_alone(handle->cid);
     Address address;
-    if (is_ipv6) address.six = {};
-    address.four.port = m2mb_socket_bsd_htons(port);
     if (!resolve(host, handle->cid, address)) return fail("CID association fail");
+    address.four.port = m2mb_socket_bsd_htons(port);
     const int s = m2mb_socket_bsd_socket(address.four.family, M2MB_SOCKET_STREAM, sock::kTcp);
     if (!connect_socket(s, *handle, address)) {
         m2mb_socket_bsd_close(s);
@@ -327,6 +326,7 @@ int m2mb_ftpc_connect(Handle* handle, const char* server) {
 
     ftpc_conn& control = *handle->nControl;
     control.cid = handle->cid;
+    const bool is_ipv6 = address.four.family == M2MB_SOCKET_INET6;
     control.conn_mode = handle->mode | (is_ipv6 ? M2MB_FTPC_EXTENDED : 0);  // the others are IPv4's
     control.PIPIgno = handle->PIPIgno;
     control.RCVTO = handle->FTPTO;

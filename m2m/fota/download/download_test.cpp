@@ -100,6 +100,9 @@ TEST(FotaHttp, StoresTheBodyOrTellsWhyNot) {
         EXPECT_EQ(8, over_http(answer(200, std::string(kAreaSize + 200'000, 'x'))));
         EXPECT_EQ(7, over_http("", {0, "10.0.2.2", 0, "/u", 0, 0, nullptr}));
         EXPECT_EQ(2, over_http("", {1, "", 0, "/u", 0, 0, nullptr}));
+        EXPECT_EQ(2, over_http(answer(200, kPackage), {1, "0.0.0.0", 0, "/u", 0, 0, nullptr}));
+        EXPECT_EQ(7, over_http("", {1, "2001:db8::1", 0, "/u", 0, 0, nullptr}))
+            << "the context has IPv4 alone";
         M2MB_FOTA_HTTP_T endless{1, "10.0.2.2", 0, "", 0, 0, nullptr};
         std::ranges::fill(endless.path, 'p');
         EXPECT_EQ(2, over_http("", endless));
@@ -111,20 +114,23 @@ TEST(FotaHttp, StoresTheBodyOrTellsWhyNot) {
     });
 }
 
-// Answers every question with 10.0.2.2, or 2001:db8:0:2::2.
-void serve_names(const Socket& socket) {
+// Answers every question with 10.0.2.2, unless the hosts have none, or 2001:db8:0:2::2.
+void serve_names(const Socket& socket, bool have_ipv4 = true) {
     using namespace std::string_literals;
     for (;;) {
         sock::Endpoint from;
         const std::string question = socket.receive(0, 512, &from);
         if (question.size() < 12 || question.starts_with("error")) return;
         const std::size_t end = question.find('\0', 12) + 5;
+        const bool asks_for_ipv4 = question[end - 3] == 1;
         const std::string answer =
-            question[end - 3] == 1
+            asks_for_ipv4
                 ? "\xC0\x0C\0\1\0\1\0\0\0\x3C\0\4\x0A\0\2\2"s
                 : "\xC0\x0C\0\x1C\0\1\0\0\0\x3C\0\x10\x20\1\x0D\xB8\0\0\0\2\0\0\0\0\0\0\0\2"s;
-        socket.send_to(from, question.substr(0, 2) + "\x81\x80\0\1\0\1\0\0\0\0"s +
-                                 question.substr(12, end - 12) + answer);
+        const bool has_one = have_ipv4 || !asks_for_ipv4;
+        socket.send_to(from, question.substr(0, 2) + "\x81\x80\0\1\0"s + char(has_one) +
+                                 std::string(4, '\0') + question.substr(12, end - 12) +
+                                 (has_one ? answer : ""));
     }
 }
 
@@ -436,6 +442,27 @@ TEST(Fota, ComesOverIpv6WhereTheContextHasNothingElse) {
         EXPECT_TRUE(holds_package());
         const M2MB_FOTA_HTTP_T elsewhere{1, "10.0.2.2", 0, "/u", 9000, 0, nullptr};
         EXPECT_EQ(7, download(M2MB_FOTA_HTTP, &elsewhere)) << "the URL is valid";
+        server.files["u.bin"] = kPackage;
+        EXPECT_EQ(0, over_ftp("ftp://ftp.test:2121/u.bin"));
+        names.close();
+    };
+    run(body, sock::kInet6);
+}
+
+TEST(Fota, ComesOverIpv6FromAServerThatHasNothingElse) {
+    const auto body = [](testing_ftp::Server& server) {
+        testing_pdp::Client context;
+        context.activate(1, M2MB_PDP_IPV4V6);
+        testing_dss::settle();
+        Socket names(sock::kInet, sock::kDatagram);
+        ASSERT_EQ(names.bind({{sock::kInet}, 53}), 0);
+        const testing_inet::Task resolving([&] { serve_names(names, false); });
+        for (const char* host : {"web.test", "2001:db8:0:2::2"}) {
+            M2MB_FOTA_HTTP_T where{1, "", 0, "/u", 9000, 0, nullptr};
+            std::strcpy(where.host, host);
+            EXPECT_EQ(0, over_http(answer(200, kPackage), where, sock::kInet6)) << host;
+        }
+        EXPECT_TRUE(holds_package());
         server.files["u.bin"] = kPackage;
         EXPECT_EQ(0, over_ftp("ftp://ftp.test:2121/u.bin"));
         names.close();

@@ -155,21 +155,19 @@ Status m2mb_fota_http_resolve_addr(Session& session) {
     const M2MB_FOTA_HTTP_T& where = session.where;
     if (!has_end(where.host) || where.host[0] == '\0') return M2MB_FOTA_BAD_ADDRESS;
     for (int tries = 1;; ++tries) {
-        const bool is_ipv6 = m2mb_pdp_has_ipv6_alone(where.cid);
-        session.server = {is_ipv6 ? sock::kInet6 : sock::kInet};
-        dxi_ip_address found{.family = session.server.family, .reserved = 0, .address = {}};
-        const int result = m2mb_socket_find_address(where.host, where.cid, found);
+        dxi_ip_address found{};
+        const int result = m2mb_socket_find_host(where.host, where.cid, found);
         if (result == 0) {
+            session.server = {found.family == sock::kInet6 ? sock::kInet6 : sock::kInet};
             std::ranges::copy_n(found.address, session.server.used().size(),
                                 session.server.bytes.begin());
             return kGoOn;
         }
         TRACE(ERROR, "Can't resolve address");
-        if (result == M2MB_SOCKET_EADDRNOTAVAIL) return M2MB_FOTA_NO_PACKAGE;  // no context
-        if (result > 0 || tries == kLookUps) {
-            // An IPv4 address is right on other networks.
-            const bool may_be_right = result == dns::kTimeout || (is_ipv6 && result > 0);
-            return may_be_right ? M2MB_FOTA_NO_PACKAGE : M2MB_FOTA_BAD_ADDRESS;
+        // There is no context, or it lacks the address's family: that is right on other networks.
+        if (result > 0) return M2MB_FOTA_NO_PACKAGE;
+        if (tries == kLookUps) {
+            return result == dns::kTimeout ? M2MB_FOTA_NO_PACKAGE : M2MB_FOTA_BAD_ADDRESS;
         }
         sleep_for(kRetryDelayMs);
     }

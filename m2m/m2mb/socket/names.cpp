@@ -43,6 +43,16 @@ int look_up(const char* name, std::uint8_t cid, dxi_ip_address& address) {
     return result;
 }
 
+int read_or_look_up(const char* name, std::uint8_t cid, dxi_ip_address& address) {
+    for (const int family : {net::kIpv4, net::kIpv6}) {
+        if (net::inet_pton(family, name, address.address) != 0) continue;
+        if (family == address.family) return M2MB_SOCKET_NO_ERROR;
+        TRACE(ERROR, "wrong IP family\n");
+        return M2MB_SOCKET_EINVAL;
+    }
+    return look_up(name, cid, address);
+}
+
 M2MB_SOCKET_HOSTENT_T entry_in(char* buffer, const char* name, const dxi_ip_address& address) {
     char* const bytes = buffer + kListBytes;
     char* const aliases = bytes + size_of(address);
@@ -67,10 +77,6 @@ M2MB_SOCKET_ERROR resolve(const char* name, int family, M2MB_SOCKET_HOSTENT_T& e
     if (const int error = m2mb_socket_find_address(name, cid, address)) {
         return error < 0 ? M2MB_SOCKET_HOST_NOT_FOUND : static_cast<M2MB_SOCKET_ERROR>(error);
     }
-    if (std::all_of(address.address, address.address + size_of(address), std::logical_not())) {
-        TRACE(ERROR, "void host!\n");
-        return M2MB_SOCKET_HOST_NOT_FOUND;
-    }
     entry = entry_in(buffer, name, address);
     return M2MB_SOCKET_NO_ERROR;
 }
@@ -88,14 +94,28 @@ int m2mb_socket_bsd_inet_pton(int family, const char* text, void* address) {
     return net::inet_pton(family == M2MB_SOCKET_INET ? net::kIpv4 : net::kIpv6, text, address) == 0;
 }
 
+// Some name servers answer with 0.0.0.0 for what they block. To connect there means the module.
 int m2mb_socket_find_address(const char* name, std::uint8_t cid, dxi_ip_address& address) {
-    for (const int family : {net::kIpv4, net::kIpv6}) {
-        if (net::inet_pton(family, name, address.address) != 0) continue;
-        if (family == address.family) return M2MB_SOCKET_NO_ERROR;
-        TRACE(ERROR, "wrong IP family\n");
-        return M2MB_SOCKET_EINVAL;
+    const int result = read_or_look_up(name, cid, address);
+    const bool is_void =
+        std::all_of(address.address, address.address + size_of(address), std::logical_not());
+    if (result != 0 || !is_void) return result;
+    TRACE(ERROR, "void host!\n");
+    return dns::kNoSuchName;
+}
+
+int m2mb_socket_find_host(const char* name, std::uint8_t cid, dxi_ip_address& address) {
+    address.family = m2mb_pdp_has_ipv6_alone(cid) ? net::kIpv6 : net::kIpv4;
+    const int result = m2mb_socket_find_address(name, cid, address);
+    if (result == 0 || result == dns::kTimeout || address.family == net::kIpv6) return result;
+    dxi_ip_address other{net::kIpv6, 0, {}};
+    ip6_addr own;
+    if (m2mb_pdp_get_my_ip(nullptr, cid, M2MB_PDP_IPV6, &own) != m2mb::kDone ||
+        m2mb_socket_find_address(name, cid, other) != 0) {
+        return result;
     }
-    return look_up(name, cid, address);
+    address = other;
+    return 0;
 }
 
 int m2mb_socket_bsd_get_host_by_name_2_r_cid(const char* name, int family,

@@ -153,3 +153,5 @@ int m2mb_socket_bsd_get_host_by_name_2_r_cid(const char* name, int family,
 // The same for the firmware, with the wanted family in `address`: 0, an M2MB_SOCKET_ERROR, or the
 // negative `dns::Result`, which tells a silent name server from a wrong name.
 int m2mb_socket_find_address(const char* name, std::uint8_t cid, dxi_ip_address& address);
+// The same with a family that suits the context and the host: IPv4 where both have it.
+int m2mb_socket_find_host(const char* name, std::uint8_t cid, dxi_ip_address& address);
