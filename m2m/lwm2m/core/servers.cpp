@@ -385,7 +385,8 @@ void Lwm2mServer_CheckSession(Lwm2mCoreContext* context, int short_server_id) {
         const bool is_meant =
             short_server_id == kNoServer || record.short_server_id == short_server_id;
         if (!is_meant || !record.has_registration()) continue;
-        record.is_update_required |= record.state != State::kUpdatingRegistration;
+        record.is_update_required |=
+            short_server_id == kNoServer || record.state != State::kUpdatingRegistration;
         record.is_session_doubtful = true;
     }
 }

@@ -121,7 +121,8 @@ bool Lwm2mServer_IsRegistered(const Lwm2mCoreContext* context, int short_server_
 bool Lwm2mServer_IsNotRegistered(const Lwm2mCoreContext* context, int short_server_id);
 bool Lwm2mServer_IsDisabled(const Lwm2mCoreContext* context, int short_server_id);
 // A server that may have lost its session gets an update before anything else, over a new one.
-// With `kNoServer` each does.
+// With `kNoServer` each does, as the agent has a new address: also behind an update that is on its
+// way, whose answer may have come to the old one.
 void Lwm2mServer_CheckSession(Lwm2mCoreContext* context, int short_server_id);
 
 // ---- By instance: null or -1 when there is none

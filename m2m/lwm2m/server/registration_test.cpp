@@ -156,6 +156,20 @@ TEST(AgentRegistration, ANewAddressEndsTheLongPausesBetweenUpdates) {
     });
 }
 
+TEST(AgentRegistration, ANewAddressIsToldAlsoWhenAnAnswerToTheOldOneComesBehindIt) {
+    run([] {
+        provision(kAgentAtt);
+        Network network;
+        Agent agent;
+        network.accept_registration(agent);
+        agent.server().is_update_required = true;
+        const Datagram update = network.await(agent);
+        Lwm2mServer_CheckSession(agent.core(), kNoServer);
+        network.answer(update, 204);
+        EXPECT_EQ("rd/5a", network.await(agent).path());
+    });
+}
+
 TEST(AgentRegistration, AServerThatIsSilentForDaysIsTriedEveryHour) {
     run([] {
         provision(kAgentAtt, "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=255\r\n");
