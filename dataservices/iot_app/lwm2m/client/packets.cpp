@@ -43,7 +43,7 @@ void lwm2m_handle_reset(lwm2m_context* context, coap_session_id session,
         id.le16(server->id);
         message.msg_id_len = id.size();
     }
-    if (knows_address(session)) {
+    if (note_reset(session)) {
         tell_applications(&message);
         observe_cancel(context, reset.id, session, nullptr);
     }

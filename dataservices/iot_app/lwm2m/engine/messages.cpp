@@ -284,10 +284,8 @@ void fail_update(const Reply& reply) {
         // wait.
         server->updated_for_notifications = lwm2m_client_data.is_asleep = false;
         server->update_pause_s = 0;
-        if (is_registered(*server)) {
-            server->knows_old_address = false;
-            lwm2m_notify_state(LWM2M_EVENT_AWAKE);
-        }
+        server->knows_old_address = false;
+        if (is_registered(*server)) lwm2m_notify_state(LWM2M_EVENT_AWAKE);
     }
     LWM2M_LOG(ERROR, "Registration update failed for SSID[%d]", server->id);
     storeRegisteredExtObj(server, false);

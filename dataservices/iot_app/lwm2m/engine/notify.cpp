@@ -365,7 +365,7 @@ void on_answer(coap_session_id session, coap_transaction_info* info, coap_messag
     const Message notification(info->message), received(answer);
     if (context() == nullptr) return;
     const bool is_reset = answer != nullptr && answer->type == coap::kReset;
-    if (is_reset && knows_address(session))
+    if (is_reset && note_reset(session))
         return observe_cancel(context(), info->message_id, session, nullptr);
     for (const lwm2m_observed& observed : each(context()->observed)) {
         for (lwm2m_watcher& watcher : each(observed.watchers)) {
@@ -421,10 +421,12 @@ void note_silence(lwm2m_server& server) {
         (cfg_info.reg_update_on_reconnect && coap_needs_handshake(server.session));
 }
 
-bool knows_address(coap_session_id session) {
-    const lwm2m_server* const server = utils_serverBySession(context(), session);
+bool note_reset(coap_session_id session) {
+    lwm2m_server* const server = utils_serverBySession(context(), session);
+    if (server == nullptr) return true;
     // A busy server has answered the last update, and learned no new port from it.
-    return server == nullptr || (!server->knows_old_address && !owes_update(*server));
+    server->knows_old_address |= owes_update(*server);
+    return !server->knows_old_address;
 }
 
 void repeat_unconfirmed(lwm2m_context* context, const lwm2m_server& server) {

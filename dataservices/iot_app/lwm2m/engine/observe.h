@@ -121,9 +121,9 @@ void note_notification(lwm2m_watcher& watcher, const Reading& reading, coap_mess
 // address: a NAT may have given the client another port meanwhile.
 void note_silence(lwm2m_server& server);
 
-// Whether that session's server knows from where the client speaks. Until it does, it may reset any
-// notification, and goes on observing all the same.
-bool knows_address(coap_session_id session);
+// That session's server has reset a notification. False: it may only not know from where the client
+// speaks, and goes on observing. Then it hears an update before the next notification.
+bool note_reset(coap_session_id session);
 
 // The server seemed to acknowledge nothing, and perhaps could not for a while: the last value is
 // told once more, and confirmable.

@@ -133,7 +133,7 @@ void lwm2m_application_response_handler(coap_session_id session, coap_transactio
     } else if (sent == nullptr) {
         SERVICE_LOG(ERROR, "Server information invalid in the coap_msg[0x%x], transaction[0x%x]\n",
                     to_word(answer), to_word(info));
-    } else if (answer == nullptr || (answer->type == coap::kReset && !knows_address(session))) {
+    } else if (answer == nullptr || (answer->type == coap::kReset && !note_reset(session))) {
         note_unanswered(sent->session);
         tell_loss(*sent);
     } else if (answer->type == coap::kReset) {

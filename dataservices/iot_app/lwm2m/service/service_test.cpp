@@ -778,6 +778,38 @@ TEST(Applications, StayObservedByAServerThatHasNotHeardTheNewAddress) {
     });
 }
 
+// After a restart it knows nobody, and cannot register anybody yet. An application tells each lost
+// value again.
+TEST(Applications, LeaveABusyServerThatResetsTheirValuesInPeace) {
+    run_served([](Manager& server) {
+        Application one;
+        create_observed(one, {&server});
+        lwm2m_app_data data = one.answer(coap::kContent);
+        data.msg_type = LWM2M_APP_NOTIFICATION;
+        data.is_confirmable = true;
+        const auto notify = [&] { return dxi_Net_LWM2M_Send_Message(one.handle, &data); };
+        const auto refuse_update = [&] {
+            EXPECT_EQ(server.receive(10).path, "/rd/5a");
+            server.answer(coap::kUnavailable);
+        };
+        EXPECT_EQ(registration_update(context(), 0, false), 0);
+        refuse_update();
+        sleep_s(1);
+        one.news();
+        EXPECT_EQ(notify(), 0);
+        EXPECT_EQ(server.receive(5).method, coap::kContent);
+        server.answer(coap::kEmpty, "", coap::kReset);
+        EXPECT_TRUE(one.hears(5, "e9"));
+        refuse_update();
+        sleep_s(1);
+        EXPECT_EQ(notify(), LWM2M_FAILED);
+        EXPECT_EQ(server.next(200), "POST /rd/5a");
+        sleep_s(1);
+        EXPECT_EQ(notify(), 0);
+        EXPECT_TRUE(server.next(5).starts_with("2.05"));
+    });
+}
+
 TEST(Applications, NotifyOnlyServersThatMayStillRead) {
     run_served([](Manager& first, Manager& second) {
         Application one;
