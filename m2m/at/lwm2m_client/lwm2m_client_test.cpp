@@ -511,6 +511,23 @@ TEST(HostCommands, TheHostCanBeginAnewWhenTheClientHasForgottenIt) {
     });
 }
 
+TEST(HostCommands, TheHostHearsAlsoAfterARestartThatItsInstanceIsDeleted) {
+    run_host([](Host& host, Manager& server) {
+        begin(host, server);
+        host.does({R"(SET="/15/0/0",4,"P",0,1)", R"(SET="/15/0/1",6,1,0,1)",
+                   R"(SET="/15/0/4",8,1,0)", "CREATEOBJ=15,0"});
+        ASSERT_EQ(server.next(), "POST /rd/5a");
+        host.does({"STOP=0"});
+        ASSERT_TRUE(within(30, [&] { return host.ask("INIT") == "OK"; }));
+        host.does({"START", "REQ=1"});
+        ASSERT_TRUE(server.next(30).starts_with("POST /rd"));
+        EXPECT_EQ(host.ask("CREATEOBJ=15,0"), "ERROR");  // it is still there
+        host.heard();
+        EXPECT_EQ(server.ask("delete /15/0"), "2.02");
+        EXPECT_TRUE(host.heard().ends_with("\"/15/0\""));
+    });
+}
+
 TEST(HostCommands, WhatIsWrongEndsInErrorAndTheNextWorks) {
     run_host([](Host& host, Manager& server) {
         EXPECT_EQ(host.ask("START"), "ERROR");

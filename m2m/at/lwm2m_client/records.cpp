@@ -171,8 +171,12 @@ int create_from_record(std::uint16_t object_id, std::uint16_t instance_id) {
         if ((*link)->id == object_id) found = link;
         if (is_of(**link, object_id, instance_id)) break;
     }
-    if (found == nullptr) return kReservedObject;
-    lwm2m_data* const record = std::exchange(*found, (*found)->next);
+    // One that has outlasted a restart has taken its values at once. It becomes the host's again.
+    const bool is_there = lwm2m_instance_exists(object_id, instance_id);
+    if (found == nullptr && !is_there) return kReservedObject;
+    lwm2m_data* const record = found != nullptr ? std::exchange(*found, (*found)->next)
+                                                : new_record(path_of(object_id, instance_id));
+    if (record == nullptr) return kNoMemory;
     record->instances->id = instance_id;
     const int result = dxi_Net_LWM2M_Create_Object_Instance_new(host.handle, record);
     destroy(record);
