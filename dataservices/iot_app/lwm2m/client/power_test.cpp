@@ -1123,6 +1123,27 @@ TEST(PowerSaving, WithoutANetworkItWaitsForOneAtEachStartOfAnHourlyApplication) 
     EXPECT_EQ(live("net none\nat 60 net home", lwm2m_client_start), folder.kPoweredOff);
 }
 
+// Its starts between two turns of the client leave the choice of the moment to it, too.
+TEST(PowerSaving, WithoutANetworkItHasNoStartsOfItsOwnBesideAHalfHourlyApplication) {
+    const testing_flash::Folder folder;
+    for (int start_number = 0; start_number < 6; ++start_number) {
+        const auto body = [=] {
+            begin_application(0, 1800);
+            const std::uint32_t now = lwm2m_gettime();
+            if (start_number == 0) {
+                start(thrifty());
+            } else {
+                EXPECT_GT(now - std::stoi(content("/begun")), 1700u) << start_number;
+                if (testing::Test::HasFailure()) std::quick_exit(1);
+                lwm2m_client_start();
+            }
+            put("/begun", std::to_string(now));
+            sleep_s(300);
+        };
+        ASSERT_EQ(live_once(folder, "net none", body), hw::kResetStatus);
+    }
+}
+
 TEST(PowerSaving, AStartALittleBeforeAnUpdateWaitsForTheNetwork) {
     const testing_flash::Folder folder;
     Manager server;

@@ -71,19 +71,21 @@ void rest_without_network(lwm2m_context* context) {
         return;
     }
     LWM2M_LOG(HIGH, "There is no network that the client may use");
+    if (now >= client.next_turn && client.away_since == 0) client.away_since = now;
+    const std::uint32_t away_s = client.away_since != 0 ? now - client.away_since : 0;
     if (now < client.next_turn) {
         // Started for others, who may always be done before there is a network.
-        psm.start = psm.end = psm.turn = client.next_turn - now;
+        psm.start = psm.turn = client.next_turn - now;
     } else {
-        if (client.away_since == 0) client.away_since = now;
-        const std::uint32_t away_s = now - client.away_since;
         psm.start =
             std::clamp(std::min(left_s, away_s) / 2, kShortestRestSeconds, longest_rest(*context));
-        psm.end = std::max(std::min(left_s, away_s + kUsualRestSeconds), psm.start);
         // Others that start each hour count it from start to start.
         psm.turn = std::min(psm.start, kUsualRestSeconds);
         psm.turn -= std::min(psm.turn, patience_s);
     }
+    // A turn that is not for want of a network is kept to the second.
+    const std::uint32_t last_s = client.away_since != 0 ? away_s + kUsualRestSeconds : 0;
+    psm.end = std::max(std::min(left_s, last_s), psm.start);
     psm.needs_modem = true;
     lwm2m_psm_vote(context);
 }

@@ -13,7 +13,7 @@
 // choose the moment. That begins within the hour, or within a day where nobody expects news soon.
 // It is the longer the longer the network is away, but ends in time for the next update. Another
 // start is the client's turn after an hour. Before, it waits only for a host or to keep a
-// registration, and votes for that turn. It never waits when the module roams.
+// registration, and votes from that turn on. It never waits when the module roams.
 //
 // The calls answer 0; -1; -2 without a PSM context; -3 without memory; -7 for an unknown node.
 #pragma once
