@@ -246,6 +246,16 @@ TEST(Dialogue, TakesWhateverIsTyped) {
     });
 }
 
+// A host that repeats a command too early has it carried out twice.
+TEST(Dialogue, RunsTheFirstLineThatCameDuringACommand) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("AT+SLOW\r"), "");
+        EXPECT_EQ(talk("AT+IFC?\r"), "");
+        EXPECT_EQ(talk("AT+IFC=?\r"), "");
+        EXPECT_EQ(host.talk("", 5000), "\r\nOK\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n");
+    });
+}
+
 // Text for a prompt and data are no commands, whatever they look like.
 TEST(Dialogue, KeepsTextForTheModemOutOfItsLines) {
     run([](M2MB_ATP_T*) {
