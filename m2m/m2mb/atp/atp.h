@@ -107,8 +107,9 @@ enum M2MB_ATP_INPUT_MODE : std::uint32_t {
 };
 int m2mb_atp_change_input_mode(M2MB_ATP_T* handle, std::uint32_t instance, std::uint32_t mode);
 
-// The number of bytes moved. With a null buffer and size -1: how many wait, or have room. In a
-// customer module `m2mb_atp_rx` answers -1 once the command's host has gone.
+// The number of bytes moved. With a null buffer and size -1: how many wait, or have room. A channel
+// of the multiplexer does not tell how many wait, and answers a negative number. In a customer
+// module `m2mb_atp_rx` answers -1 once the command's host has gone.
 int m2mb_atp_rx(M2MB_ATP_T* handle, std::uint32_t instance, void* buffer, std::int32_t size);
 int m2mb_atp_tx(M2MB_ATP_T* handle, std::uint32_t instance, const void* buffer, std::int32_t size);
 
