@@ -190,6 +190,9 @@ TEST(Files, TheLastSpaceIsTheFirmwares) {
         EXPECT_EQ(put("b", "x"), 0);
     }
     EXPECT_EQ(put("c", "x"), 1028);
+    flash::FilePtr note;
+    EXPECT_EQ(flash::open(Path("b"), {}, &note), 0);
+    EXPECT_EQ(flash::write(*note, 0, "y", 1), 0) << "what is overwritten needs no room";
     EXPECT_EQ(put("a", block), 0);
     module = 0;
     EXPECT_EQ(put("b", std::string(flash::kFileReserve, 'x')), 0);
