@@ -348,20 +348,25 @@ lwm2m_uri path_of_message(const lwm2m_info& message) {
 }
 
 Request* keep_request(const lwm2m_info& message) {
-    const bool goes_on =
-        message.msg_type == LWM2M_MSG_OBSERVE && message.event == LWM2M_OBSERVE_GOES_ON;
-    if (Request* const known = goes_on ? find_observation(message) : nullptr)
-        return known;  // the host may have set its next value
-    if (message.msg_type == LWM2M_MSG_OBSERVE) end_observation(message);  // it replaces that
+    const bool begins = message.msg_type == LWM2M_MSG_OBSERVE;
+    const bool goes_on = begins && message.event == LWM2M_OBSERVE_GOES_ON;
     std::uint16_t id = message.coap_message_id;
+    // Higher than those before. Servers take one that is 2^23 or more higher for an old one.
+    std::uint32_t first = goes_on ? lwm2m_gettime() % (1 << 23) : 1;
+    // Who observes anew with the same token, or ends that, means what the host knows by its id.
+    const bool is_about_known = begins || message.msg_type == LWM2M_MSG_CANCEL_OBSERVE;
+    if (Request* const known = is_about_known ? find_observation(message) : nullptr) {
+        if (goes_on) return known;  // the host may have set its next value
+        id = known->id;
+        first = known->notifications;
+        forget_request(id);
+    }
     while (const Request* const other = find_request(id)) {
         has_same_sender(*other, message) ? forget_request(id) : void(++id);
     }
-    if (message.msg_type != LWM2M_MSG_OBSERVE) make_room();
+    if (!begins) make_room();
     auto* const request = static_cast<Request*>(heap::malloc(sizeof(Request)));
     if (request == nullptr) return nullptr;
-    // Higher than those before. Servers take one that is 2^23 or more higher for an old one.
-    const std::uint32_t first = goes_on ? lwm2m_gettime() % (1 << 23) : 1;
     *request = {requests, id,    message,     path_of_message(message),
                 first,    false, ++last_turn, {0, kNoId}};
     request->info.payload = nullptr;

@@ -237,11 +237,11 @@ int lwm2m_at_req_urc(const atfwd_payload& posted) {
     const Message* const message = unpack<Message>(posted);
     if (message == nullptr) return kNoApplication;
     const lwm2m_info& info = message->info;
-    std::uint16_t id = info.coap_message_id;
-    if (info.msg_type == LWM2M_MSG_CANCEL_OBSERVE) id = end_observation(info).value_or(id);
     // A bootstrap server's delete of all, and a reset: they name no path, and need no answer.
-    if (info.msg_type == LWM2M_MSG_DELETE_ALL || (info.obj_mask & LWM2M_URI_OBJECT) == 0)
+    if (info.msg_type == LWM2M_MSG_DELETE_ALL || (info.obj_mask & LWM2M_URI_OBJECT) == 0) {
+        const std::uint16_t id = end_observation(info).value_or(info.coap_message_id);
         return host.requests.is_on ? tell("+M2MREQ", headline(info, id).add("\n")) : 0;
+    }
 
     Request* const request = keep_request(info);
     if (request == nullptr) return kNoMemory;

@@ -228,12 +228,32 @@ TEST(HostCommands, AnObservationOutlivesAnotherServersRequest) {
         while (!two.next(5).empty()) continue;
         const std::string observation = host.gets(one, "observe /3303/0/1").first;
         EXPECT_NE(host.gets(two, "get /3303/0/2").first, observation);
+        EXPECT_NE(host.gets(two, "observe /3303/0/1").first, observation);  // with the same token
         host.does({"SETMSGDATA=" + observation + R"(,"/3303/0/1",6,5)",
                    "SENDMSG=" + observation + ",69"});
         EXPECT_EQ(acknowledged(one), "2.05 #1 5");
         host.heard();
         one.reset();
         EXPECT_EQ(host.heard(), "+M2MREQ:9, " + observation);
+    });
+}
+
+// Both with the first request's token (RFC 7641, 3.3.1 and 3.6).
+TEST(HostCommands, AnObservationKeepsItsIdWhenTheServerRenewsOrEndsIt) {
+    run_host([](Host& host, Manager& server) {
+        begin(host, server);
+        const auto [id, line] = host.gets(server, "observe /3303/0/1");
+        const std::string value = "SETMSGDATA=" + id + R"(,"/3303/0/1",6,5)",
+                          send = "SENDMSG=" + id;
+        host.does({value, send + ",69"});
+        EXPECT_EQ(acknowledged(server), "2.05 #1 5");
+        EXPECT_EQ(host.gets(server, "observe /3303/0/1"), std::pair(id, line));
+        host.does({value, send + ",69"});
+        EXPECT_EQ(acknowledged(server), "2.05 #2 5");
+        EXPECT_EQ(host.gets(server, "cancel /3303/0/1").first, id);
+        EXPECT_EQ(host.ask(value), "ERROR");
+        host.does({send + ",69"});
+        EXPECT_EQ(acknowledged(server), "2.05");
     });
 }
 
