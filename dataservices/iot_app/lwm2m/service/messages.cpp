@@ -265,6 +265,9 @@ int prepare(const lwm2m_app_ctx& application, const lwm2m_app_data& data, Outgoi
         return REFUSE(LWM2M_FAILED, "Server[0x%x] has not answered its last update\n", short_id);
     }
     if (is_registered(*server) && awaits_handshake(context(), server)) return kIsConnecting;
+    // One server may lack its connection for a day. A lack of memory would be everybody's.
+    if (!server->is_connected())
+        return REFUSE(LWM2M_FAILED, "Server[0x%x] has no connection\n", short_id);
     out.session = server->session;
     coap_message* message = nullptr;
     const coap::Type type = data.is_confirmable ? coap::kConfirmable : coap::kNonConfirmable;

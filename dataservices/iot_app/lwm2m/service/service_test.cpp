@@ -810,6 +810,23 @@ TEST(Applications, LeaveABusyServerThatResetsTheirValuesInPeace) {
     });
 }
 
+// "No room" would have an application wait, and its other servers with it.
+TEST(Applications, HearAtOnceThatAServerDoesNotTakeTheClient) {
+    run_served([](Manager& server) {
+        Application one;
+        create_observed(one, {&server});
+        lwm2m_app_data data = one.answer(coap::kContent);
+        data.msg_type = LWM2M_APP_NOTIFICATION;
+        EXPECT_EQ(registration_update(context(), 0, false), 0);
+        for (const char* const path : {"/rd/5a", "/rd"}) {
+            EXPECT_EQ(server.receive(10).path, path);
+            server.answer(coap::kNotFound);
+        }
+        ASSERT_TRUE(within(10, [] { return !find_server(101)->is_connected(); }));
+        EXPECT_EQ(dxi_Net_LWM2M_Send_Message(one.handle, &data), LWM2M_FAILED);
+    });
+}
+
 TEST(Applications, NotifyOnlyServersThatMayStillRead) {
     run_served([](Manager& first, Manager& second) {
         Application one;
