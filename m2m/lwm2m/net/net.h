@@ -111,7 +111,8 @@ NetworkSocket* NetworkSocket_Create(const char* local_address, std::uint8_t type
 void NetworkSocket_Destroy(NetworkSocket** socket);
 bool NetworkSocket_StartListening(NetworkSocket* socket);  // true: one family at least is bound
 // To the context's address, which is a new one whenever the context has come up. One for IPv4 also
-// takes IPv6 from then on when the context has nothing else.
+// takes IPv6 from then on when the context has nothing else, as it does when it sends to a peer
+// with IPv6.
 bool NetworkSocket_BindCid(NetworkSocket* socket, int cid);
 int NetworkSocket_Descriptor(const NetworkSocket* socket);
 

@@ -102,6 +102,32 @@ TEST(AgentSocket, FollowsItsContextBetweenTheIpFamilies) {
     testing_agent::run(body, {.modem = true, .starts = {testing_pdp::start}});
 }
 
+TEST(AgentSocket, ReachesAServerThatHasOnlyIpv6WhereTheContextHasBoth) {
+    const auto body = [] {
+        testing_data::Program server(true);
+        const testing_pdp::Client pdp;
+        setTaskLwm2mCid(nullptr, 1);
+        NetworkSocket* socket = NetworkSocket_Create("0.0.0.0", NetworkSocket::kUdp, 6001);
+        ASSERT_TRUE(NetworkSocket_StartListening(socket));
+        const AddressPtr peer =
+            NetworkAddress_Resolve("coap://[2001:db8:0:2::2]:" + std::to_string(server.port()));
+        for (const M2MB_PDP_IP_TYPE type : {M2MB_PDP_IPV4, M2MB_PDP_IPV4V6}) {
+            ASSERT_EQ(1, m2mb_pdp_activate(pdp, 1, nullptr, nullptr, nullptr, type));
+            testing_dss::settle();
+            EXPECT_TRUE(NetworkSocket_BindCid(socket, 1));
+            const bool has_both = type == M2MB_PDP_IPV4V6;
+            EXPECT_EQ(has_both ? NetworkSocket::kSent : NetworkSocket::kNotSent,
+                      NetworkSocket_Send(socket, peer.get(), {{'a', 's', 'k'}}));
+            testing_kernel::sleep_ms(100);
+            EXPECT_EQ(has_both ? "ask" : "", has_both ? server.receive() : "");
+            m2mb_pdp_deactivate(pdp, 1);
+            testing_dss::settle();
+        }
+        NetworkSocket_Destroy(&socket);
+    };
+    testing_agent::run(body, {.modem = true, .starts = {testing_pdp::start}});
+}
+
 TEST(AgentSessions, ANinthPeerTakesThePlaceOfTheOneThatIsIdleForLongest) {
     static std::vector<int> begun;
     testing_agent::run([] {

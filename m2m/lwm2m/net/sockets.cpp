@@ -83,6 +83,13 @@ void add_ipv6(NetworkSocket& socket) {
                                  &kOn, sizeof kOn);
 }
 
+// Without an address there, a socket's datagrams would leave through another context.
+bool context_has_ipv6() {
+    std::uint8_t own[16];
+    return m2mb_pdp_get_my_ip(nullptr, brant_lwm2m_task_cid(nullptr), M2MB_PDP_IPV6, own) ==
+           m2mb::kDone;
+}
+
 // The length, 0 for nothing, or -1.
 int read_datagram(const NetworkSocket& socket, AddressFamily family, std::span<std::uint8_t> buffer,
                   Address* sender) {
@@ -224,6 +231,8 @@ NetworkSocket::Sent NetworkSocket_Send(NetworkSocket* socket, NetworkAddress* de
 bool sendUDP(NetworkSocket* socket, const NetworkAddress* destination,
              std::span<const std::uint8_t> data) {
     SocketAddress to(destination->address);
+    // A server may have nothing else, also where the context has both.
+    if (to.is_ipv6 && socket->ipv6 == kClosed && context_has_ipv6()) add_ipv6(*socket);
     const int s = to.is_ipv6 && socket->ipv6 != kClosed ? socket->ipv6 : socket->ipv4;
     // No attempt can succeed through a socket of the other family.
     const bool has_family = (to.is_ipv6 ? socket->ipv6 : socket->ipv4) != kClosed;
