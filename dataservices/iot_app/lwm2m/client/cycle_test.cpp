@@ -251,6 +251,17 @@ TEST_P(NetworkOfOneFamily, MayOfferTheOtherOneWithTheNextCall) {
     });
 }
 
+TEST_P(NetworkOfOneFamily, MayOfferTheOtherOneLongAfterwardsWhileTheCallLasts) {
+    run([] {
+        offer_one();
+        Scripted server(GetParam() == AF_INET ? AF_INET6 : AF_INET);
+        start({.config = "IP_FAMILY=v4v6;RETRY_TIMEOUT=2;MAX_NO_RETRIES=1;", .uri = server.uri()});
+        EXPECT_FALSE(server.receive(60));
+        offer(kWdsPdpIpv4v6);
+        EXPECT_EQ(server.serve(600).path, "/rd");
+    });
+}
+
 TEST(Client, ADualCallEndsTheClientOnlyWhenNeitherFamilyIsLeft) {
     run([] {
         Scripted server;

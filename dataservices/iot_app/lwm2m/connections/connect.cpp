@@ -155,6 +155,15 @@ class Connecting {
         return false;
     }
 
+    // The server may have no other one, and the call that is up may last for weeks.
+    void ask_for_missing_family() const {
+        apn_cfg* const entry = apn();
+        if (entry == nullptr) return;
+        for (const Leg leg : {Leg(entry, kIpv4), Leg(entry, kIpv6)}) {
+            if (leg.other().is_spare()) leg.revive_other();
+        }
+    }
+
   private:
     // Another thread may end the client's life, and with it the context and the APNs.
     bool is_alive() const { return life_ == life && context() == context_; }
@@ -455,7 +464,10 @@ int lwm2m_connect_server(lwm2m_server* server, lwm2m_context* context) {
         return 0;
     }
     const heap::Ptr<char> owned_host(host), owned_port(port);
-    return Connecting(context, server, host, port).run() ? 1 : 0;
+    Connecting connecting(context, server, host, port);
+    if (connecting.run()) return 1;
+    connecting.ask_for_missing_family();
+    return 0;
 }
 
 int lwm2m_begin_connection(lwm2m_server* server, lwm2m_context* context) {
