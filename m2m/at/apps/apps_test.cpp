@@ -244,13 +244,15 @@ TEST(Download, EndsAfter20SecondsWithoutProgress) {
 TEST(Download, AFileThatDoesNotFitIsNotRunAndCostsNoOldOne) {
     run([] {
         put("/mod/large", "old");
-        leave_free(2);
-        std::string file;
-        while (file.size() < 50'000) file += "AT+M2M?\r";
-        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=large," + std::to_string(file.size())));
-        EXPECT_EQ(kError, host.talk(file, 1000));
-        EXPECT_EQ(kOk, ask("AT"));
-        EXPECT_EQ("old", content("/mod/large"));
+        for (const auto& [free_blocks, size] : {std::pair{2, 50'000}, {0, 2049}}) {
+            leave_free(free_blocks);
+            std::string file;
+            while (std::ssize(file) < size) file += "AT+M2M?\r";
+            EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=large," + std::to_string(file.size())));
+            EXPECT_EQ(kError, host.talk(file, 1000));
+            EXPECT_EQ(kOk, ask("AT"));
+            EXPECT_EQ("old", content("/mod/large")) << size;
+        }
     });
 }
 

@@ -103,9 +103,12 @@ bool make_room(atp_write_state& download) {
     M2MB_FS_STAT_T old{};
     if (m2mb_fs_stat(download.path, &old) != 0) old.size = 0;
     if (m2mb_fs_statvfs("/", &space) == 0) {
-        const std::uint32_t blocks = download.size / space.block_size;
+        const auto blocks_of = [&](std::uint64_t size) {
+            return (size + space.block_size - 1) / space.block_size;
+        };
+        const std::uint64_t blocks = blocks_of(download.size);
         download.is_beside = blocks + kReserveBlocks <= space.free_blocks ||
-                             blocks > space.free_blocks + old.size / space.block_size + 1;
+                             blocks > space.free_blocks + blocks_of(old.size);
     }
     return download.is_beside || delete_old_file(download.path);
 }
