@@ -1101,9 +1101,10 @@ TEST(MqttRequests, AModuleThatHasLeftIsNotToldThatItIsConnected) {
     });
 }
 
-// A module's client, which has subscribed "t". Its callback for messages is the module's routine.
+// A module's client, which has subscribed. Its callback for messages is the module's routine.
 struct GuestClient {
-    GuestClient(Guest& guest, const Socket& listener, const char* id) {
+    GuestClient(Guest& guest, const Socket& listener, const mqtt_config& config,
+                const char (&filter)[2] = "t", const std::string& answer = kAccepted) {
         mqtt_client** made = guest.put<mqtt_client*>(nullptr);
         EXPECT_EQ(guest.ask(66287, made), 0);
         client = *made;
@@ -1112,11 +1113,11 @@ struct GuestClient {
             const Task serving([&] {
                 broker.emplace(listener.accept());
                 broker->receive();
-                broker->send(kAccepted);
+                broker->send(answer);
             });
-            EXPECT_EQ(guest.ask(66289, client, guest.put(config_of(id))), 0);
+            EXPECT_EQ(guest.ask(66289, client, guest.put(config)), 0);
         }
-        EXPECT_EQ(guest.ask(66292, client, guest.put("t"), 0), 0);
+        EXPECT_EQ(guest.ask(66292, client, guest.put(filter), 0), 0);
         broker->send("\x90\3" + broker->receive().substr(2, 2) + '\0');
     }
 
@@ -1124,11 +1125,35 @@ struct GuestClient {
     std::optional<Socket> broker;
 };
 
+// Modules are numbered as they start, which another one on the list can change.
+TEST(MqttRequests, AModuleGetsItsOwnSubscriptionsBackWhateverItsNumber) {
+    run_beside_modules([] {
+        const Socket here = testing_inet::listening(1883), there = testing_inet::listening(1884);
+        const auto expect_one_call = [&](const std::string& answer) {
+            Guest guest, other;
+            const GuestClient own(guest, here, config_of("imei", false), "t", answer);
+            sleep_ms(600);  // so the other's are the newest
+            const GuestClient its(other, there, config_of("imei", false, 1884), "#", answer);
+            own.broker->send("\x30\3\0\1t"s);
+            sleep_ms(600);
+            EXPECT_EQ(guest.calls.size(), 1u);
+        };
+        expect_one_call(kAccepted);
+        expect_one_call(kResumed);
+
+        std::string file(2 * 20136, 0);
+        ASSERT_EQ(efs_get(kFile, file.data(), file.size()), std::ssize(file));
+        file.replace(132, 2, "\x67\x64");  // as older files have it for the fifth module
+        ASSERT_EQ(efs_put(kFile, file.data(), file.size(), kEfsTruncate, 0644), 0);
+        expect_one_call(kResumed);
+    });
+}
+
 TEST(MqttRequests, AMessageThatIsLongerThanAModulesBuffersLeavesALine) {
     run_beside_modules([] {
         const Socket listener = testing_inet::listening(1883);
         Guest guest;
-        const GuestClient own(guest, listener, "id");
+        const GuestClient own(guest, listener, config_of("id"));
         using Room = std::array<char, 8>;
         const mqtt_buffers buffers{guest.put(Room{})->data(), guest.put(Room{})->data()};
         const std::uint32_t size = sizeof(Room);
@@ -1153,8 +1178,8 @@ TEST(MqttRequests, AModuleHearsOfAllThatABrokerAnswersAtOnce) {
         constexpr unsigned kMessages = 1000;
         const Socket listener = testing_inet::listening(1883);
         Guest guest;
-        GuestClient other(guest, listener, "other");
-        const GuestClient own(guest, listener, "id");
+        GuestClient other(guest, listener, config_of("other"));
+        const GuestClient own(guest, listener, config_of("id"));
         ASSERT_EQ(guest.ask(66297, own.client, guest.memory->routine), 0);
         other.broker.reset();
         sleep_ms(1000);
@@ -1189,7 +1214,7 @@ TEST(MqttRequests, AModuleThatKeepsACallbackHoldsUpNobodyElse) {
     run_beside_modules([] {
         const Socket listener = testing_inet::listening(1883);
         Guest guest;
-        const GuestClient own(guest, listener, "slow");
+        const GuestClient own(guest, listener, config_of("slow"));
         mqtt_client* const client = own.client;
         const std::optional<Socket>& broker = own.broker;
 

@@ -2,7 +2,7 @@
 // have a new address each time, so without its own record a client gets the newest of its id. One
 // without groups is free for everybody, and in a full file the oldest gives way.
 //
-//     record   id (128 bytes), number of groups, whose it is and its order by the last use
+//     record   id (128 bytes), number of groups, its broker and its order by the last use
 //              (little-endian, 4, 2 and 2 bytes; older files have 0), ten places of 2000 bytes
 //     group    0, its length, number of entries, packet id, the entries      (big-endian words)
 //     entry    filter's length, filter with 1 to 4 zeros, requested QoS, granted QoS, number of
@@ -36,9 +36,9 @@ constexpr std::int32_t kReservedFile = 10 * kRecordBytes;
 
 std::uint32_t padding_of(std::uint32_t length) { return 4 - length % 4; }
 
-// Broker and owner in a few bits; never 0. A broker that has a name keeps its record at each
-// address.
-std::uint16_t number_of(const Config& config) {
+// The broker in a few bits; never 0. One that has a name keeps its record at each address. Older
+// files also tell the module, whose number can change with a restart.
+std::uint16_t number_of(const Config& config, std::uint32_t module = 0) {
     constexpr std::uint32_t kLongestName = 255;
     std::uint8_t bytes[kLongestName + 8];
     ByteWriter out(bytes, sizeof bytes);
@@ -49,7 +49,7 @@ std::uint16_t number_of(const Config& config) {
         out.bytes(config.remote.address.used());
     }
     out.be16(config.remote.port);
-    out.be32(config.owner);
+    out.be32(module);
     return ReflectedCrc<std::uint16_t, 0x8408>::run(0, bytes, out.size()) | 1;
 }
 
@@ -116,7 +116,7 @@ struct Places {
 };
 
 Places find_places(const File& file, const Config& config) {
-    const std::uint16_t number = number_of(config);
+    const std::uint16_t number = number_of(config), older = number_of(config, config.owner);
     const int size = file.size();
     Places found;
     for (std::int32_t& at = found.end; at + kRecordBytes <= size; at += kRecordBytes) {
@@ -129,7 +129,8 @@ Places find_places(const File& file, const Config& config) {
         found.all.add(place);
         if (is_free) found.free = at;
         if (config.client_id.text() != std::string_view(head, ::strnlen(head, kIdBytes))) continue;
-        if (whose == number || (whose == 0 && !found.own)) found.own = place;
+        const bool is_old = whose == 0 || whose == older;
+        if (whose == number || (is_old && !found.own)) found.own = place;
         if (is_free) continue;
         ++found.count;
         found.of_id.add(place);
