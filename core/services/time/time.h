@@ -19,6 +19,7 @@ void time_get_julian(time_julian_type* record);
 // False, and the clock is left alone, when the record is no time since 1980-01-06, or before the
 // time services have started.
 bool time_set_julian(const time_julian_type* record);
+bool time_set_ms(std::uint64_t ms);
 std::uint32_t time_set_count();  // how often a base was set
 // When this firmware was built. As long as the time of day lies before, nobody has set it.
 std::uint32_t time_of_build();

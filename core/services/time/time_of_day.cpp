@@ -49,10 +49,12 @@ void time_get_julian(time_julian_type* record) {
     transfer(kTimeGet, kTimeBaseTod, kTimeUnitJulian, record);
 }
 
-bool time_set_julian(const time_julian_type* record) {
-    const bool started = time_genoff_get_base(kTimeBaseTod)->initialised != 0;
-    if (!started || !time_jul_has_secs(record)) return false;
-    time_julian_type copy = *record;
-    transfer(kTimeSet, kTimeBaseTod, kTimeUnitJulian, &copy);
+bool time_set_ms(std::uint64_t ms) {
+    if (time_genoff_get_base(kTimeBaseTod)->initialised == 0) return false;
+    transfer(kTimeSet, kTimeBaseTod, kTimeUnitMs, &ms);
     return true;
+}
+
+bool time_set_julian(const time_julian_type* record) {
+    return time_jul_has_secs(record) && time_set_ms(std::uint64_t{time_jul_to_secs(record)} * 1000);
 }

@@ -179,9 +179,9 @@ void get_timeval(M2MB_RTC_TIMEVAL_T& out) {
 bool set_timeval(const M2MB_RTC_TIMEVAL_T& time) {
     TRACE(DEBUG, "Timeval: %d %d", int(time.seconds), int(time.milliseconds));
     if (time.seconds < kTimeEpochFrom1970) return false;
-    time_julian_type julian;
-    time_jul_from_secs(time.seconds - kTimeEpochFrom1970, &julian);
-    return time_set_julian(&julian);
+    // Who only means the second may leave anything in the other field.
+    const std::uint32_t ms = time.milliseconds < 1000 ? time.milliseconds : 0;
+    return time_set_ms(std::uint64_t{time.seconds - kTimeEpochFrom1970} * 1000 + ms);
 }
 
 bool run(Items& items, std::uint32_t request, void* record, std::uint32_t flag) {

@@ -33,7 +33,7 @@ enum M2MB_RTC_REQUEST : std::uint32_t {
     M2MB_RTC_SET_ALARM = 2,    // flag 1; the module is switched on at that time
     M2MB_RTC_CLEAR_ALARM = 3,  // flag 1
     M2MB_RTC_GET_TIMEVAL = 4,  // M2MB_RTC_TIMEVAL_T
-    M2MB_RTC_SET_TIMEVAL = 5,  // not before 1980-01-06
+    M2MB_RTC_SET_TIMEVAL = 5,  // not before 1980-01-06; more than 999 milliseconds count as none
 };
 
 // From here on a set alarm follows each change of the time of day, until a restart.

@@ -63,6 +63,21 @@ TEST(Rtc, KeepsTimeZoneAndDaylightSaving) {
     });
 }
 
+TEST(Rtc, IsSetToTheMillisecond) {
+    run([](int clock) {
+        const struct {
+            std::uint32_t set, read;
+        } kCases[] = {{734, 734}, {999, 999}, {0, 0}, {1000, 0}, {0xA5A5A5A5, 0}};
+        for (const auto& [set, read] : kCases) {
+            M2MB_RTC_TIMEVAL_T value{1'700'000'000, set};
+            ASSERT_TRUE(ask(clock, M2MB_RTC_SET_TIMEVAL, value));
+            ASSERT_TRUE(ask(clock, M2MB_RTC_GET_TIMEVAL, value));
+            EXPECT_EQ(1'700'000'000u, value.seconds);
+            EXPECT_EQ(read, value.milliseconds);
+        }
+    });
+}
+
 TEST(Rtc, RefusesWhatIsNoTime) {
     run([](int clock) {
         const struct {
