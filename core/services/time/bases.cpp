@@ -17,11 +17,12 @@
 
 namespace {
 
-constexpr std::int64_t kLeastChange = 10;   // ms; what is less is told to no other processor
+constexpr std::int64_t kLeastChange = 10;   // ms; what is less waits to be told and stored
 constexpr std::int64_t kRtcUnset = 60'000;  // ms; a real-time clock that was set is past this
 constexpr std::uint32_t kChangeRecordSize = 49;
 
 time_genoff bases[kTimeBases];
+std::int64_t small_changes[kTimeBases];  // what waits, added up
 std::uint32_t reset_mask;
 std::uint32_t sets;
 StaticMutex mutex;  // one offset changes at a time
@@ -122,17 +123,28 @@ void log_change(std::int64_t old_ms, std::int64_t new_ms) {
     time_outlet.log_change(record, sizeof record);
 }
 
+// Who keeps a clock right moves it by little each time, but always one way.
+std::int64_t with_small_changes(const time_genoff& base, std::int64_t delta) {
+    if (base.base_id >= kTimeBases) return delta;
+    std::int64_t& small = small_changes[base.base_id];
+    const std::int64_t sum = small + delta;
+    small = std::llabs(sum) > kLeastChange ? 0 : sum;
+    return sum;
+}
+
 // Gives the base an offset that was set here, and tells who is concerned.
 void change(time_genoff& base, std::int64_t offset, const time_genoff_args& args) {
     const std::int64_t delta = offset - base.offset;
     const std::int64_t old_ms = now_ms(base, args);
     time_genoff_apply_offset(&base, offset);
 
-    const bool considerable = std::llabs(delta) > kLeastChange;
-    if (considerable && base.base_id == kTimeBaseTod) log_change(old_ms, old_ms + delta);
-    if (base.persist != 0 && std::llabs(delta) > base.persist_threshold)
+    if (std::llabs(delta) > kLeastChange && base.base_id == kTimeBaseTod)
+        log_change(old_ms, old_ms + delta);
+    const std::int64_t untold = with_small_changes(base, delta);
+    if (base.persist != 0 && std::llabs(untold) > base.persist_threshold)
         item_queue(base.base_id, base.item_name, base.offset);
-    if (considerable && base.remote_flags[1] != 0 && time_outlet.base_set != nullptr) {
+    if (std::llabs(untold) > kLeastChange && base.remote_flags[1] != 0 &&
+        time_outlet.base_set != nullptr) {
         time_outlet.base_set(base.base_id, offset);
     }
 }

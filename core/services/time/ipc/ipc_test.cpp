@@ -67,6 +67,21 @@ TEST(TimeIpc, TheModemsChangeIsAppliedAndNotSentBack) {
     });
 }
 
+TEST(TimeIpc, SmallCorrectionsAddUpForTheModemAndTheFile) {
+    testing_pcx::run([] {
+        start();
+        for (int i = 0; i < 100; ++i) set_ahead(7);
+        EXPECT_NEAR(time_genoff_get_offset(kTimeBaseTod), 700, 100);
+        EXPECT_LT(
+            abs(modem_ahead() - std::chrono::milliseconds(time_genoff_get_offset(kTimeBaseTod))),
+            11ms);
+        EXPECT_GT(files_written, 40);
+        files_written = 0;
+        for (int i = 0; i < 100; ++i) set_ahead(i % 2 == 0 ? 7 : -7);
+        EXPECT_EQ(files_written, 0) << "what comes and goes is not worth it";
+    });
+}
+
 TEST(TimeIpc, TheModemsOffsetHoldsOverTheItemFile) {
     testing_pcx::run([] {
         time_outlet.get_file = [](const char*, void* data, std::uint32_t size) {
