@@ -32,8 +32,9 @@ struct Clock {  // an open handle
 m2mb::HandleList<Clock> g_clocks;
 
 struct {
-    m2mb::StaticMutex mutex;  // never held during a wait
-    std::uint32_t armed = 0;  // the alarm of this service, in the chip's time; 0: none
+    m2mb::StaticMutex mutex;         // never held during a wait
+    std::uint32_t armed = 0;         // the alarm of this service, in the chip's time; 0: none
+    std::int64_t unfollowed_ms = 0;  // of corrections, less than the second that it can follow
 
     m2mb::StaticMutex alarm;  // of whoever changes it, also while the modem is asked
 } g;
@@ -155,7 +156,9 @@ void time_of_day_changed(std::uint32_t, std::int64_t delta_ms) {
         return;
     }
     constexpr std::int64_t kDay = 24 * 60 * 60;
-    const std::int64_t delta = delta_ms / 1000, due = g.armed - delta;
+    const std::int64_t moved_ms = g.unfollowed_ms + delta_ms;
+    g.unfollowed_ms = moved_ms % 1000;
+    const std::int64_t delta = moved_ms / 1000, due = g.armed - delta;
     if (due > now && std::abs(delta) < kDay) arm_at(static_cast<std::uint32_t>(due));
 }
 

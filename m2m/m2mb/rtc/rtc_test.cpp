@@ -187,6 +187,24 @@ TEST(Rtc, TheAlarmFollowsTheTimeOfDay) {
     });
 }
 
+TEST(Rtc, TheAlarmFollowsCorrectionsOfLessThanASecond) {
+    run([](int clock) {
+        M2MB_RTC_TIME_T time{0, 0, 12, 1, 6, 0, 2030, 0, 0};
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_TIME, time));
+        time.minute = 30;
+        ASSERT_TRUE(ask(clock, M2MB_RTC_SET_ALARM, time));
+        for (int i = 0; i < 100; ++i) {
+            M2MB_RTC_TIMEVAL_T now{};
+            ASSERT_TRUE(ask(clock, M2MB_RTC_GET_TIMEVAL, now));
+            now.milliseconds += 600;
+            now.seconds += now.milliseconds / 1000;
+            now.milliseconds %= 1000;
+            ASSERT_TRUE(ask(clock, M2MB_RTC_SET_TIMEVAL, now));
+        }
+        EXPECT_TRUE(rings_after(1'740'000));
+    });
+}
+
 // Each answer of the modem takes 1.9 seconds.
 TEST(Rtc, TellsTheSecondsWhileOthersWaitForTheModem) {
     run([](int clock) {
