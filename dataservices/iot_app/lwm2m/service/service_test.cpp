@@ -576,6 +576,25 @@ TEST(Applications, WakeTheClientWithOneUpdateHoweverOftenTheyAsk) {
     });
 }
 
+// Its answers leave the client asleep, so that each new value asks again.
+TEST(Applications, WakeTheClientForABusyServerOnlyNowAndThen) {
+    run_served([](Manager& server) {
+        Application one;
+        lwm2m_notify_state(LWM2M_EVENT_SLEEP);
+        one.news();
+        int updates = 0;
+        for (const double end = now_s() + 600; now_s() < end;) {
+            EXPECT_EQ(dxi_Net_LWM2M_Wakeup(one.handle, one.last.msg_id, 2), 0);
+            if (!server.receive(1)) continue;
+            ++updates;
+            server.answer(coap::kUnavailable);
+        }
+        EXPECT_LE(updates, 7);
+        EXPECT_EQ(server.next(600), "POST /rd/5a");
+        EXPECT_TRUE(one.hears(5, "e12"));
+    });
+}
+
 // It has heard the client, and gets no other one soon.
 TEST(Applications, GoOnWithAServerThatRefusesTheUpdate) {
     run_served([](Manager& server) {
