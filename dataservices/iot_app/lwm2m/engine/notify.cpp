@@ -424,8 +424,8 @@ void note_silence(lwm2m_server& server) {
 bool note_reset(coap_session_id session) {
     lwm2m_server* const server = utils_serverBySession(context(), session);
     if (server == nullptr) return true;
-    // A busy server has answered the last update, and learned no new port from it.
-    server->knows_old_address |= owes_update(*server);
+    // A busy server has learned no new port from the last update.
+    server->knows_old_address |= is_too_busy(*server);
     return !server->knows_old_address;
 }
 

@@ -91,15 +91,19 @@ inline std::uint32_t disable_seconds(const lwm2m_server& server) {
 
 // The last update was in vain, or a restart owes one.
 inline bool owes_update(const lwm2m_server& server) { return server.update_pause_s != 0; }
+// It has answered the last update with 5.xx: the connection to a silent one is closed.
+inline bool is_too_busy(const lwm2m_server& server) {
+    return server.is_connected() && owes_update(server);
+}
 // An update is wanted, and at once: the next step sends it.
 inline void want_update(lwm2m_server& server, std::uint8_t changes) {
     server.changes |= changes;
     repeat_update_at_once(server);
     raise(LWM2M_STEP_IND);
 }
-// An application's message was in vain, or a value waits for a silent server: an update asks
-// whether it knows the client. That may go on, so there is one in ten minutes, and the next one
-// waits.
+// An application's message was in vain, a value waits for a silent server, or an application wakes
+// the client while the server is too busy: an update asks whether it knows the client. That may go
+// on, so there is one in ten minutes, and the next one waits.
 void doubt_registration(lwm2m_server& server);
 // No notification reaches it until its lost update is repeated.
 inline bool is_out_of_reach(const lwm2m_server& server) {

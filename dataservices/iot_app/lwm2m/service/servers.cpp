@@ -83,12 +83,15 @@ int dxi_Net_LWM2M_Wakeup(lwm2m_handle handle, const std::uint8_t* msg_id, std::u
             return REFUSE(LWM2M_OK, "Device state is already active and no need to wake-up\n");
         const bool has_servers = context()->servers != nullptr;
         const int error = has_servers ? 0 : registration_update(context(), 0, false);
-        // The answer to an update that is on its way wakes the client, too. One that was in vain is
-        // repeated in its own time: an application that is refused asks again and again.
+        // The answer to an update that is on its way wakes the client, too. A busy server answers
+        // at once and leaves it asleep: each call would bring one more. A silent one may be back.
         for (lwm2m_server& server : each(context()->servers)) {
             if (server.status != STATE_REGISTERED) continue;
-            owes_update(server) ? doubt_registration(server)
-                                : void(registration_update(context(), server.id, false));
+            if (is_too_busy(server)) {
+                doubt_registration(server);
+            } else {
+                registration_update(context(), server.id, false);
+            }
         }
         if (error == 0) return LWM2M_OK;
         return REFUSE(

@@ -595,6 +595,28 @@ TEST(Applications, WakeTheClientForABusyServerOnlyNowAndThen) {
     });
 }
 
+// The host cannot know when the network is back, and asks until the client is awake.
+TEST(Applications, WakeTheClientAtOnceWhenASilentServerIsBack) {
+    run_served([](Manager& server) {
+        Application one;
+        lwm2m_notify_state(LWM2M_EVENT_SLEEP);
+        one.news();
+        const auto wake = [&] {
+            EXPECT_EQ(dxi_Net_LWM2M_Wakeup(one.handle, one.last.msg_id, 2), 0);
+        };
+        for (int minute = 0; minute < 15; ++minute) {
+            wake();
+            for (const double end = now_s() + 60; now_s() < end;) server.receive(1);
+        }
+        const double back = now_s();
+        while (one.heard.find("e12") == std::string::npos && now_s() < back + 600) {
+            wake();
+            server.serve(60);
+        }
+        EXPECT_LT(now_s(), back + 100);
+    });
+}
+
 // It has heard the client, and gets no other one soon.
 TEST(Applications, GoOnWithAServerThatRefusesTheUpdate) {
     run_served([](Manager& server) {
