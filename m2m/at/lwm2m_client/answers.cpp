@@ -1,6 +1,7 @@
 // The requests that wait for the host, and the answer that it builds for one of them.
 #include <algorithm>
 #include <cstring>
+#include <tuple>
 #include <utility>
 
 #include "core/kernel/start_thread.h"
@@ -75,10 +76,15 @@ bool has_made(const Request& create) {
 }
 
 // The host does not say which instance answers which create. So the one that it answers first gets
-// the first that was made behind it and that no answer has named, or else an earlier one.
+// the first that was made behind it and that no answer has named, or else an earlier one. Of those
+// behind it, the one whose number another create asks for comes last: the host may have chosen that
+// number before it read so.
 void name_instance(Request& create) {
     Request* first = nullptr;
-    const auto distance = [&](const Request& it) { return it.made.turn - create.turn; };
+    const auto distance = [&](const Request& it) {
+        const std::uint32_t turns = it.made.turn - create.turn;
+        return std::tuple(turns > INT32_MAX, names_instance(it), turns);
+    };
     for (Request& request : each(requests)) {
         if (!is_create(request, create.info.object_id) || !has_made(request)) continue;
         if (first == nullptr || distance(request) < distance(*first)) first = &request;
@@ -402,7 +408,8 @@ void note_created(std::uint16_t object_id, std::uint16_t instance_id) {
         if (!names_instance(request)) {
             if (place == nullptr || turn(request) <= turn(*place)) place = &request;
         } else if (request.info.instance_id == instance_id) {
-            return;
+            place = &request;
+            break;
         }
     }
     if (place != nullptr) place->made = {++last_turn, instance_id};

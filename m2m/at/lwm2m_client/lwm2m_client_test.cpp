@@ -332,10 +332,10 @@ TEST(HostCommands, AValueThatWaitsHoldsNoOtherAnswerUp) {
 TEST(HostCommands, EachCreateIsAnsweredWithTheInstanceThatWasMadeForIt) {
     run_host([](Host& host, Manager& server) {
         begin(host, server);
-        const auto wants = [&](const char* token) {
+        const auto wants = [&](const char* token, const char* what = "0xc10107") {
             host.heard();
             const auto name = [=](coap_message& it) { coap_set_token(&it, token, 1); };
-            EXPECT_EQ(server.ask("post /3303 11542 0xc10107", name), "ack");
+            EXPECT_EQ(server.ask(std::string("post /3303 11542 ") + what, name), "ack");
             const std::string line = host.heard();
             return line.substr(line.find(", ") + 2, line.find(",\"/") - line.find(", ") - 2);
         };
@@ -363,11 +363,21 @@ TEST(HostCommands, EachCreateIsAnsweredWithTheInstanceThatWasMadeForIt) {
         host.does({"CREATEOBJ=3303,5"});
         EXPECT_EQ(answer(fifth), "2.01 /3303/5");
 
+        // The host chooses a number before it reads that another create asks for that.
+        const std::string sixth = wants("f");
+        wants("g", "0x0306c10107");
+        host.does({"CREATEOBJ=3303,6"});
+        EXPECT_EQ(answer(sixth), "2.01 /3303/6");
+        const std::string seventh = wants("h");
+        wants("i", "0x0307c10107");
+        host.does({"CREATEOBJ=3303,7", "CREATEOBJ=3303,8"});
+        EXPECT_EQ(answer(seventh), "2.01 /3303/8");
+
         // The host restarts, and has forgotten all but the first one.
         host.does({"INIT", "REQ=1", "CREATEOBJ=3303,0"});
-        const std::string sixth = wants("f");
+        const std::string eighth = wants("j");
         host.does({"CREATEOBJ=3303,1"});
-        EXPECT_EQ(answer(sixth), "2.01 /3303/1");
+        EXPECT_EQ(answer(eighth), "2.01 /3303/1");
     });
 }
 
