@@ -262,6 +262,20 @@ TEST_P(NetworkOfOneFamily, MayOfferTheOtherOneLongAfterwardsWhileTheCallLasts) {
     });
 }
 
+TEST_P(NetworkOfOneFamily, IsNotAskedForTheOtherOneWhileItsServerIsSilent) {
+    run([] {
+        offer_one();
+        start({.config = "IP_FAMILY=v4v6;RETRY_TIMEOUT=2;MAX_NO_RETRIES=1;",
+               .uri = GetParam() == AF_INET ? "coaps://10.0.2.2:1" : "coaps://[2001:db8:0:2::2]:1",
+               .security = R"({"n":"2","v":0},{"n":"3","sv":"me"},{"n":"5","sv":"k"})"});
+        sleep_s(60);
+        log().clear();
+        EXPECT_TRUE(within(3600, [] { return has_logged("for SSID[101] failed"); }));
+        sleep_s(60);
+        EXPECT_FALSE(has_logged(kRefused));
+    });
+}
+
 TEST(Client, ADualCallEndsTheClientOnlyWhenNeitherFamilyIsLeft) {
     run([] {
         Scripted server;

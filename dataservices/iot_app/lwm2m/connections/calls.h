@@ -37,8 +37,8 @@ class Leg {
     [[nodiscard]] bool register_call() const;
     void tell_profile(ApnEvent event) const;
     void attempt() const;
-    // When this one is up again, or does not lead to a server, the network may also offer the other
-    // one, whose retries are used up.
+    // When this one is up again, or a server has no address of it, the network may also offer the
+    // other one, whose retries are used up.
     void revive_other() const;
 
     enum class Outcome { kConnected, kFailed, kExhausted, kAttached, kCalledOff };

@@ -132,9 +132,7 @@ class Connecting {
         for (std::uint16_t failed = 0;; failed = copy_.ip_family) {
             if (!prepare()) return false;
             if (copy_.ip_family == failed) break;  // there is no other
-            const bool is_resolved =
-                copy_.ip_family == kNonIp ||
-                lwm2m_get_server_iface(context_->apns, &copy_, host_, peer_) == 0;
+            const bool is_resolved = copy_.ip_family == kNonIp || find_peer();
             if (is_resolved && is_alive() && connect_to_either()) return hand_over();
             const apn_cfg* const entry = apn();
             if (entry == nullptr || entry->transport_family != kDualIp || failed != 0) break;
@@ -153,15 +151,6 @@ class Connecting {
         LWM2M_LOG(ERROR, "Creating CoAP connection to %s : %s for SSID[%d] failed\n", host_, port_,
                   copy_.id);
         return false;
-    }
-
-    // The server may have no other one, and the call that is up may last for weeks.
-    void ask_for_missing_family() const {
-        apn_cfg* const entry = apn();
-        if (entry == nullptr) return;
-        for (const Leg leg : {Leg(entry, kIpv4), Leg(entry, kIpv6)}) {
-            if (leg.other().is_spare()) leg.revive_other();
-        }
     }
 
   private:
@@ -189,14 +178,22 @@ class Connecting {
         return false;
     }
 
+    // A server without an address of this family needs the other one, and this one's call may last
+    // for weeks. One that is only silent does not: the network would refuse call after call.
+    bool find_peer() {
+        const int result = lwm2m_get_server_iface(context_->apns, &copy_, host_, peer_);
+        apn_cfg* const entry = result == dns::kNoSuchName ? apn() : nullptr;
+        if (entry != nullptr) Leg(entry, Family(copy_.ip_family)).revive_other();
+        return result == 0;
+    }
+
     // Of a name's addresses, one that has not answered comes behind the others.
     bool connect_to_either() {
         AddressText first;
         std::strcpy(first, peer_);
         if (connect()) return true;
         const bool is_resolved =
-            copy_.ip_family != kNonIp && is_alive() &&
-            lwm2m_get_server_iface(context_->apns, &copy_, host_, peer_) == 0 && is_alive();
+            copy_.ip_family != kNonIp && is_alive() && find_peer() && is_alive();
         return is_resolved && std::strcmp(peer_, first) != 0 && connect();
     }
 
@@ -464,10 +461,7 @@ int lwm2m_connect_server(lwm2m_server* server, lwm2m_context* context) {
         return 0;
     }
     const heap::Ptr<char> owned_host(host), owned_port(port);
-    Connecting connecting(context, server, host, port);
-    if (connecting.run()) return 1;
-    connecting.ask_for_missing_family();
-    return 0;
+    return Connecting(context, server, host, port).run() ? 1 : 0;
 }
 
 int lwm2m_begin_connection(lwm2m_server* server, lwm2m_context* context) {
