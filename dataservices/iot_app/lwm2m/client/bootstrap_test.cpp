@@ -183,6 +183,23 @@ TEST(Bootstrap, AServerThatHasLedToNobodyIsAskedAgainAfterAPause) {
     });
 }
 
+// The bootstrap server that it was led to may only have been away.
+TEST(Bootstrap, AModuleThatStaysAwakeIsLedOnAgainWithinTwoHours) {
+    run([] {
+        Manager bootstrap;
+        start_unprovisioned(bootstrap, "ENABLE_PSM=0;");
+        const auto is_led_on = [&] {
+            EXPECT_EQ(bootstrap.next(4000), kRequest);  // an hour after it was given up
+            EXPECT_EQ(bootstrap.ask("delete /1"), "2.02");
+            return bootstrap.ask("post /bs") == "2.04";
+        };
+        while (is_led_on()) continue;
+        const double refused_s = now_s();
+        while (!is_led_on() && now_s() < refused_s + 7200) continue;
+        EXPECT_LT(now_s(), refused_s + 7200);
+    });
+}
+
 TEST(Bootstrap, EachCommandGetsItsAnswer) {
     const std::pair<std::string, std::string> kCases[] = {
         {"get /0 40", R"(2.05 lwm2m="1.0",</0/0>,</0/1>;ssid=101)"},

@@ -7,6 +7,7 @@
 #include "dataservices/iot_app/lwm2m/engine/hooks.h"
 #include "dataservices/iot_app/lwm2m/engine/reading.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
+#include "dataservices/iot_app/lwm2m/engine/retries.h"
 #include "dataservices/iot_app/lwm2m/engine/step.h"
 #include "dataservices/iot_app/lwm2m/values/utils.h"
 
@@ -184,7 +185,7 @@ Aims find_aims(lwm2m_object* security, lwm2m_object* servers) {
 }
 
 // Bootstraps in a row that have given no server. The bootstrap server is asked again at once, as it
-// may be another one by now, but only so often in a cycle.
+// may be another one by now, but only so often within `longest_pause`.
 constexpr int kMostVainBootstraps = 3;
 struct {
     int count;
@@ -192,7 +193,7 @@ struct {
 } vain;
 
 bool may_ask_at_once(std::uint32_t now) {
-    if (now >= later(vain.last_time, cfg_info.wait_time_to_trigger_next_reg_cycle)) vain.count = 0;
+    if (now >= later(vain.last_time, longest_pause())) vain.count = 0;
     return vain.count < kMostVainBootstraps;
 }
 
