@@ -111,6 +111,7 @@ int Lwm2mCore_HandleCoapRequest(const Request& request, Response* response) {
         return answer(response, kUnauthorized);
     }
     if (!is_heard(request.context, *account)) return answer(response, kNoResponse);
+    Lwm2mServer_NoteRequest(request.context, account->short_server_id);
 
     const Endpoint* endpoint = endpoint_of(request);
     tell_session(kResetToutInd);

@@ -391,6 +391,13 @@ void Lwm2mServer_CheckSession(Lwm2mCoreContext* context, int short_server_id) {
     }
 }
 
+void Lwm2mServer_NoteRequest(Lwm2mCoreContext* context, int short_server_id) {
+    Server* record = Lwm2mServer_Find(context, short_server_id);
+    if (record == nullptr || record->state != State::kUpdateRetry || record->is_back) return;
+    record->is_back = true;
+    record->update_wait_ms = 0;
+}
+
 // ---- By instance
 
 Server* Lwm2mServer_FindInstance(const Lwm2mCoreContext* context, int instance) {

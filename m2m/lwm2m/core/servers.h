@@ -60,6 +60,7 @@ struct Server : ListHead {
     std::int32_t attempts = 0;
     std::int32_t retry_wait_ms = 0;
     std::int32_t update_wait_ms = 0;  // between repetitions of one that nobody answers
+    bool is_back = false;             // has asked something since it answers no updates
     bool is_update_required = false;  // until the next one leaves
     int update_content = 0;           // what the server has not heard yet; until it has answered
     char number[50] = "";             // the subscriber's, as the server was told last
@@ -124,6 +125,9 @@ bool Lwm2mServer_IsDisabled(const Lwm2mCoreContext* context, int short_server_id
 // With `kNoServer` each does, as the agent has a new address: also behind an update that is on its
 // way, whose answer may have come to the old one.
 void Lwm2mServer_CheckSession(Lwm2mCoreContext* context, int short_server_id);
+// A server that asks something is there again: an update that it has left without an answer is
+// repeated soon, but only once, as one that goes on asking may still answer none.
+void Lwm2mServer_NoteRequest(Lwm2mCoreContext* context, int short_server_id);
 
 // ---- By instance: null or -1 when there is none
 

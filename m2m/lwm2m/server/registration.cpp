@@ -220,6 +220,7 @@ class Step {
         server_.attempts = 0;
         server_.retry_wait_ms = attempt_timeout();
         server_.update_wait_ms = 0;
+        server_.is_back = false;
 
         if (!brant_lwm2m_get_network_ready()) return;
         const bool is_due = server_.is_update_required || left_ms <= 0;

@@ -117,6 +117,39 @@ TEST(AgentRegistration, AnUpdateIsRepeatedEverLessOftenUntilTheLifetimeEnds) {
     });
 }
 
+TEST(AgentRegistration, AServerThatAsksSomethingAfterASilenceGetsItsUpdateSoon) {
+    run([] {
+        provision(kAgentAtt);
+        Network network;
+        Agent agent;
+        network.accept_registration(agent);
+        agent.server().lifetime = 86400;
+        const auto stay_silent = [&] {
+            agent.server().is_update_required = true;
+            agent.run_for(2'000'000);
+            network.heard.clear();
+            network.await(agent, 700);
+            agent.run_for(30'000);
+            network.heard.clear();  // its repetitions
+        };
+        stay_silent();
+        EXPECT_EQ("205 86400", agent.get("/1/1/1"));
+        const Datagram update = network.await(agent, 60);
+        EXPECT_EQ("rd/5a", update.path());
+        EXPECT_EQ("205 86400", agent.get("/1/1/1"));
+        network.answer(update, 204);
+        agent.run_for(120'000);
+        EXPECT_TRUE(network.heard.empty()) << "one is enough";
+
+        stay_silent();
+        for (int minute = 0; minute < 60; ++minute) {
+            agent.get("/1/1/1");
+            agent.run_for(60'000);
+        }
+        EXPECT_LT(network.heard.size(), 3 * 12) << "it only asks";
+    });
+}
+
 TEST(AgentRegistration, AnOutageBeyondTheLifetimeEndsWithARegistrationAtOnce) {
     run([] {
         provision(kAgentAtt);
