@@ -158,6 +158,8 @@ TEST(Request, TheServerObjectKeepsItsLimitsAndSchedulesUpdates) {
         EXPECT_EQ(kUpdateLifetime, server.update_content);
         EXPECT_EQ("204", agent.write("/1/1/7", "UQ"));
         EXPECT_EQ(kUpdateLifetime | kUpdateBinding, server.update_content);
+        EXPECT_EQ("400", agent.write("/1/1/7", "UDP"));
+        EXPECT_EQ("205 UQ", agent.get("/1/1/7"));
 
         static int event;
         register_session({.brant_lwm2m_send_srv_info = [](const Server*, ServerEvent told) {

@@ -153,8 +153,16 @@ int set_number(Server* record, int resource, Bytes value) {
     return sizeof *field;
 }
 
+// With letters that no version has, servers would refuse to register the device, and could not put
+// it right then.
+bool is_binding(std::string_view text) {
+    constexpr std::string_view kLetters("UMHTSNQ\0", 8);
+    return text.find_first_not_of(kLetters) == text.npos;
+}
+
 int set_binding(Server* record, Bytes value) {
-    if (value.size() >= sizeof record->binding) return kFailed;
+    const std::string_view text(reinterpret_cast<const char*>(value.data()), value.size());
+    if (value.size() >= sizeof record->binding || !is_binding(text)) return kFailed;
     std::ranges::fill(record->binding, '\0');
     std::ranges::copy(value, record->binding);
     request_update(record, kUpdateBinding);
