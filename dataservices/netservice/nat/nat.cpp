@@ -58,9 +58,12 @@ Way classify(const Ip4Header& ip) {
             g.inside.covers(ip.destination) || net_if_find_by_address(ip.destination);
         return stays ? Way::kUnchanged : Way::kOutbound;
     }
-    if (g.inside.covers(ip.destination)) return Way::kForbidden;
-    // The loopback and the other data calls are none of NAT's business.
-    return ip.destination == g.outside.address ? Way::kInbound : Way::kUnchanged;
+    if (ip.destination == g.outside.address) return Way::kInbound;
+    // The loopback and the other data calls are none of NAT's business. Private networks may give
+    // them addresses of the host's network.
+    const bool is_own =
+        ip.destination != g.inside.address && net_if_find_by_address(ip.destination) != nullptr;
+    return g.inside.covers(ip.destination) && !is_own ? Way::kForbidden : Way::kUnchanged;
 }
 
 bool is_from_cable(const net_pkt* packet) {

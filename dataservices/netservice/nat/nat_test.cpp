@@ -209,6 +209,30 @@ TEST(Nat, SendsNothingOfTheHostsByOtherCalls) {
     });
 }
 
+// As from the pool 192.168.0.0/16 of a private network.
+TEST(Nat, ServesCallsWhoseAddressesLieInTheHostsNetwork) {
+    with_nat([](Ends& ends) {
+        Tap other(1);
+        const ip_addr first = net::ipv4(192, 168, 225, 77), second = net::ipv4(192, 168, 225, 78);
+        const ip_addr mask = net::ipv4(255, 255, 0, 0), gateway = net::ipv4(192, 168, 0, 1);
+        net_if_apply_ipv4("rmnet_data0", {first, mask, gateway, 1500});
+        net_if_apply_ipv4("rmnet_data1", {second, mask, gateway, 1500});
+        nat_config_ifaces(true, 5, 0);
+        EXPECT_EQ(ends.out(udp4(kInside, kServer)), Packets{udp4({first, 1054}, kServer)});
+        EXPECT_EQ(ends.in(udp4(kServer, {first, 1054})), Packets{udp4(kServer, kInside)});
+
+        const Socket own(sock::kInet, sock::kDatagram);
+        own.bind({{sock::kInet}, 700});
+        ends.in(udp4(kServer, {first, 700}, text("first")));
+        EXPECT_EQ(own.receive(sock::kDoNotWait), "first");
+        other.send(udp4(kServer, {second, 700}, text("second")));
+        other.take();
+        EXPECT_EQ(own.receive(sock::kDoNotWait), "second");
+        ends.in(udp4(kServer, {kModuleOnCable, 700}));
+        EXPECT_EQ(nat_stats_get().aimed_inside, 1u) << "nobody outside reaches the cable's side";
+    });
+}
+
 TEST(Nat, RewritesWhatAnErrorQuotes) {
     with_nat([](Ends& ends) {
         for (const Bytes& sent :
