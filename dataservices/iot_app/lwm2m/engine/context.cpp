@@ -15,9 +15,11 @@ StaticMutex lwm2m_client::application_mutex;
 
 namespace {
 
-// The mutex is locked once, however often its holder takes the lock.
+// The mutex is locked once, however often its holder takes the lock. Only the next one waits for
+// it, and the others at the gate: two urgent tasks that rest with the lock behind each message
+// would else hand it to and fro, and an application's call had to wait until no message is left.
 struct {
-    StaticMutex mutex;
+    StaticMutex gate, mutex;
     kron_thread_t holder = nullptr;
     std::uint32_t depth = 0;
 } engine;
@@ -25,6 +27,7 @@ struct {
 bool holds_lock() { return engine.depth != 0 && engine.holder == kron_thread_get_id(); }
 
 void take_lock(std::uint32_t depth) {
+    const Lock next(engine.gate);
     kron_mutex_t& mutex = engine.mutex;
     kron_pimutex_lock(&mutex);
     engine.holder = kron_thread_get_id();

@@ -366,6 +366,27 @@ TEST(Applications, AreObservedInHundredsOfValues) {
     });
 }
 
+// Requests and acknowledgements have a task each, and after each message it rests with the lock.
+TEST(Applications, GetTheirTurnWhileServersKeepTheClientBusy) {
+    run_served([](Manager& server) {
+        Application one;
+        create_observed(one, {&server});
+        const std::string read = testing_bytes::from_hex("b4333330330130");  // of /3303/0
+        std::vector<std::string> messages;
+        for (char i = 0; i < 40; ++i) {
+            EXPECT_EQ(one.send(coap::kContent, true), 0);
+            messages.push_back(std::string{'\x60', 0} + server.receive(3).bytes.substr(2, 2));
+            messages.push_back(std::string{'\x40', 1, 'i', i} + read);
+        }
+        for (const std::string& message : messages) server.post(message);
+        sleep_s(1);
+        const double begin_s = now_s();
+        EXPECT_EQ(one.create(3303, 1), 0);
+        EXPECT_LT(now_s() - begin_s, 1);
+        EXPECT_LT(std::ranges::count(one.heard, 'm'), 40) << "they are still busy";
+    });
+}
+
 TEST(Applications, AreObservedInOtherValuesBehindANewRegistration) {
     run_served([](Manager& server) {
         Application one;
