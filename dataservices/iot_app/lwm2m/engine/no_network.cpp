@@ -90,6 +90,13 @@ void rest_without_network(lwm2m_context* context) {
     lwm2m_psm_vote(context);
 }
 
+// For as long as a host may. Who asks again each second would else keep the module on for ever.
+bool may_await_network() {
+    const std::uint32_t since = lwm2m_client_data.without_network_since;
+    const std::uint32_t patience_s = std::max(cfg_info.ack_timeout, kNextPatienceSeconds);
+    return since == 0 || lwm2m_gettime() < later(since, patience_s);
+}
+
 void note_network(lwm2m_context* context) {
     if (std::exchange(lwm2m_client_data.without_network_since, 0) != 0) vote_for_all(context);
 }

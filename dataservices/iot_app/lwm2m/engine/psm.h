@@ -107,6 +107,8 @@ inline bool is_network_unsteady() { return lwm2m_gettime() < lwm2m_client_data.u
 
 // Votes when the client has waited long enough for a network.
 void rest_without_network(lwm2m_context* context);
+// Whether an application that asks for something still keeps the module on.
+bool may_await_network();
 // The client goes on: what it has voted for want of one does not hold any more.
 void note_network(lwm2m_context* context);
 

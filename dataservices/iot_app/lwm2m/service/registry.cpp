@@ -292,7 +292,7 @@ int unknown_handle(lwm2m_handle handle) {
 }
 
 void keep_radio_up() {
-    if (cfg_info.enable_psm) lwm2m_psm_cancel_vote(context());
+    if (cfg_info.enable_psm && may_await_network()) lwm2m_psm_cancel_vote(context());
 }
 
 int register_application(lwm2m_handle* out, void* user_data, lwm2m_app_callback callback,

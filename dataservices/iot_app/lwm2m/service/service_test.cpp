@@ -4,11 +4,13 @@
 #include "core/services/timetick/units.h"
 #include "dataservices/iot_app/coap/testing/testing.h"
 #include "dataservices/iot_app/lwm2m/engine/observe.h"
+#include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/engine/steps.h"
 #include "dataservices/iot_app/lwm2m/service/registry.h"
 #include "dataservices/iot_app/lwm2m/service/testing.h"
+#include "dataservices/iot_app/psm/client/testing.h"
 #include "platform/flash/files.h"
 #include "platform/secure/monitor/monitor.h"
 
@@ -636,6 +638,38 @@ TEST(Applications, WakeTheClientAtOnceWhenASilentServerIsBack) {
         }
         EXPECT_LT(now_s(), back + 100);
     });
+}
+
+TEST(Applications, KeepTheModuleOnForANetworkThatComesSoon) {
+    const testing_flash::Folder folder;
+    Manager server;
+    lwm2m_service_connect();
+    const auto end_of_life = [&](const std::string& steps, const std::function<void()>& body) {
+        const auto begin = [&] {
+            script("set psm 1\n" + steps);
+            pm_init();
+            testing_psm::start_tasks();
+            body();
+        };
+        return folder.start([&] { live(begin); });
+    };
+    const auto registers = [&] {
+        start({.uri = server.uri(), .lifetime = 86400});
+        server.next(30);
+        sleep_s(300);
+    };
+    EXPECT_EQ(end_of_life("", registers), hw::kResetStatus);
+    // A customer module's, long before the client's turn. It asks for something each second.
+    const auto asks = [&] {
+        lwm2m_client_start();
+        ASSERT_TRUE(within(20, is_ready));
+        const Application one;
+        context()->psm->has_host = false;
+        while (now_s() < 300 && server.next(1).empty()) one.create(3303, 0);
+        std::quick_exit(now_s() < 300 ? 0 : 1);
+    };
+    EXPECT_EQ(end_of_life("net none\nat 20 net home", asks), folder.kPoweredOff);
+    EXPECT_EQ(end_of_life("net none", asks), hw::kResetStatus);
 }
 
 // It has heard the client, and gets no other one soon.
