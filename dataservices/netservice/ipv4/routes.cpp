@@ -27,11 +27,22 @@ bool may_leave(const net_if* own, const net_if& iface) {
            !iface.has_no_link_layer();
 }
 
+// The interface with the smallest subnet that has the destination, or null.
+net_if* neighbour_of(ip_addr destination, const net_if* own) {
+    net_if* best = nullptr;
+    for (net_if* iface : net::interfaces()) {
+        if (!is_on_subnet(destination, *iface) || !may_leave(own, *iface)) continue;
+        if (best == nullptr || std::popcount(iface->mask) > std::popcount(best->mask)) best = iface;
+    }
+    return best;
+}
+
 bool is_usable(const ip_route& route, const net_if* own = nullptr) {
     if (route.next_hop == 0 || route.iface->mib.ifOperStatus == net::kDown) return false;
     if (!may_leave(own, *route.iface)) return false;
-    // What a look-up has noted ends with the subnet: the next call on that link has another.
-    return route.origin != net::kRouteOther || is_on_subnet(route.destination, *route.iface);
+    // What a look-up has noted holds as long as another one would find the same: the next call on
+    // that link has another subnet, and a host may be back on the cable.
+    return route.origin != net::kRouteOther || neighbour_of(route.destination, own) == route.iface;
 }
 
 ip_route* use(ip_route* route) {
@@ -57,15 +68,9 @@ net_if* by_route_or_subnet(ip_addr destination, const net_if* own, ip_addr* next
     const bool is_last = last_used != nullptr && last_used->mask == net::kBroadcast &&
                          last_used->destination == destination && is_usable(*last_used, own);
     const ip_route* route = is_last ? use(last_used) : find_route(destination, own);
-    net_if* link = nullptr;
-    int bits = route != nullptr ? std::popcount(route->mask) : 0;
-    for (net_if* iface : net::interfaces()) {
-        if (!is_on_subnet(destination, *iface) || !may_leave(own, *iface)) continue;
-        if (std::popcount(iface->mask) <= bits) continue;
-        link = iface;
-        bits = std::popcount(iface->mask);
-    }
-    if (link != nullptr) {
+    const int bits = route != nullptr ? std::popcount(route->mask) : 0;
+    net_if* const link = neighbour_of(destination, own);
+    if (link != nullptr && std::popcount(link->mask) > bits) {
         // Where two calls have the same subnet, the way of one's packets is not that of others.
         if (own == nullptr) {
             use(ip_route_add(destination, net::kBroadcast, destination, link->index(),
