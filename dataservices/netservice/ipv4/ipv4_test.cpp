@@ -443,13 +443,14 @@ TEST(Routes, AHostIsFoundAgainWhenItIsBackOnTheCable) {
     run([] {
         Tap call(0);
         net_if* const cable = net_if_get_by_index(net::kEcmIndex);
-        net_if_apply_ipv4("rmnet_data0",
-                          {net::ipv4(192, 168, 225, 77), net::ipv4(255, 255, 0, 0), 0, 0});
-        for (const std::uint32_t status : {net::kUp, net::kDown, net::kUp}) {
-            cable->mib.ifOperStatus = status;
-            ip_addr next_hop;
-            EXPECT_EQ(ip_route_get_if(kHost, &next_hop)->index(),
-                      status == net::kUp ? net::kEcmIndex : 0);
+        for (const ip_addr mask : {net::ipv4(255, 255, 0, 0), net::ipv4(255, 255, 255, 0)}) {
+            net_if_apply_ipv4("rmnet_data0", {net::ipv4(192, 168, 225, 77), mask, 0, 0});
+            for (const std::uint32_t status : {net::kUp, net::kDown, net::kUp}) {
+                cable->mib.ifOperStatus = status;
+                ip_addr next_hop;
+                EXPECT_EQ(ip_route_get_if(kHost, &next_hop)->index(),
+                          status == net::kUp ? net::kEcmIndex : 0);
+            }
         }
     });
 }

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <bit>
+#include <tuple>
 
 #include "dataservices/netservice/ipv4/inner.h"
 
@@ -27,12 +28,16 @@ bool may_leave(const net_if* own, const net_if& iface) {
            !iface.has_no_link_layer();
 }
 
-// The interface with the smallest subnet that has the destination, or null.
+// The interface whose subnet has the destination, or null. The smallest one wins, and of equal ones
+// the packet's own, and then the cable's: a data call reaches most of its network by the gateway.
 net_if* neighbour_of(ip_addr destination, const net_if* own) {
+    const auto rank = [=](const net_if* iface) {
+        return std::tuple(std::popcount(iface->mask), iface == own, !iface->has_no_link_layer());
+    };
     net_if* best = nullptr;
     for (net_if* iface : net::interfaces()) {
         if (!is_on_subnet(destination, *iface) || !may_leave(own, *iface)) continue;
-        if (best == nullptr || std::popcount(iface->mask) > std::popcount(best->mask)) best = iface;
+        if (best == nullptr || rank(iface) > rank(best)) best = iface;
     }
     return best;
 }

@@ -132,7 +132,7 @@ bool can_go_out(const net_pkt* packet) {
     }
     if (!ip.dont_fragment() || !exceeds_mtu(packet, *out)) return true;
     if (!ip.is_fragment()) {
-        icmp_destun(net::kFragmentationNeeded, ip.source, out->address, packet, out);
+        icmp_destun(net::kFragmentationNeeded, ip.source, packet->iface->address, packet, out);
     }
     ++ip_mib.ipFragFails;
     return false;

@@ -209,17 +209,18 @@ TEST(Nat, SendsNothingOfTheHostsByOtherCalls) {
     });
 }
 
-// As from the pool 192.168.0.0/16 of a private network.
+// As in a private network with 192.168.0.0/16, or with 192.168.225.0/24 alone.
 TEST(Nat, ServesCallsWhoseAddressesLieInTheHostsNetwork) {
     with_nat([](Ends& ends) {
         Tap other(1);
         const ip_addr first = net::ipv4(192, 168, 225, 77), second = net::ipv4(192, 168, 225, 78);
-        const ip_addr mask = net::ipv4(255, 255, 0, 0), gateway = net::ipv4(192, 168, 0, 1);
-        net_if_apply_ipv4("rmnet_data0", {first, mask, gateway, 1500});
-        net_if_apply_ipv4("rmnet_data1", {second, mask, gateway, 1500});
-        nat_config_ifaces(true, 5, 0);
-        EXPECT_EQ(ends.out(udp4(kInside, kServer)), Packets{udp4({first, 1054}, kServer)});
-        EXPECT_EQ(ends.in(udp4(kServer, {first, 1054})), Packets{udp4(kServer, kInside)});
+        for (const ip_addr mask : {net::ipv4(255, 255, 0, 0), net::ipv4(255, 255, 255, 0)}) {
+            net_if_apply_ipv4("rmnet_data0", {first, mask, kModuleOnCable, 1500});
+            net_if_apply_ipv4("rmnet_data1", {second, mask, kModuleOnCable, 1500});
+            nat_config_ifaces(true, 5, 0);
+            EXPECT_EQ(ends.out(udp4(kInside, kServer)), Packets{udp4({first, 1054}, kServer)});
+            EXPECT_EQ(ends.in(udp4(kServer, {first, 1054})), Packets{udp4(kServer, kInside)});
+        }
 
         const Socket own(sock::kInet, sock::kDatagram);
         own.bind({{sock::kInet}, 700});
@@ -254,6 +255,7 @@ TEST(Nat, TellsTheHostThePathsMtuOrFragments) {
         const Bytes big = udp4(kInside, kServer, pattern(1200), {.fragment = 0x4000});
         EXPECT_EQ(ends.out(big), Packets{});
         const Bytes error = ends.host.take().at(0);
+        EXPECT_EQ(header4(error).source, kModuleOnCable);
         EXPECT_EQ(part(error, 20, 2), (Bytes{3, 4}));
         EXPECT_EQ(part(error, 26, 30), join(be16(1000), part(big, 0, 28)));
         EXPECT_EQ(nat_stats_get().entries, 0u);
