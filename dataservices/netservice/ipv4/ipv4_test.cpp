@@ -455,6 +455,24 @@ TEST(Routes, AHostIsFoundAgainWhenItIsBackOnTheCable) {
     });
 }
 
+TEST(Routes, AModulesRouteHoldsWhateverWasLookedUpWithoutIt) {
+    run([] {
+        Tap first(0), second(1);
+        const ip_addr target = address_on(0, 7);
+        const auto link = [=] { return way(0, target).first; };
+        for (const ip_addr mask : {net::ipv4(255, 255, 255, 128), kAllOnes}) {
+            EXPECT_EQ(link(), 0);
+            ip_route_add(target & mask, mask, address_on(1, 2), 1, net::kRouteLocal);
+            EXPECT_EQ(link(), 1);
+            net_if_clear_ipv4("rmnet_data1");
+            EXPECT_EQ(link(), 0);
+            configure_link(1);
+            EXPECT_EQ(link(), 1) << "its call is back";
+            ip_route_del(target, mask, 1);
+        }
+    });
+}
+
 TEST(Routes, APacketLeavesByTheLinkOfItsSource) {
     run([] {
         Tap first(0), second(1);

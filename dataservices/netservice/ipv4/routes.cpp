@@ -13,7 +13,6 @@ constexpr std::uint32_t kIndirect = 4;
 constexpr std::uint8_t kPriorities[] = {0x00, 0xF0, 0xFF, 0xF0, 0xCA, 0xA0, 0x80, 0x80, 0xB0};
 
 std::span<ip_route> table;
-ip_route* last_used;
 
 bool is_on_subnet(ip_addr destination, const net_if& iface) {
     return iface.is_up() && iface.address != 0 && iface.mask != 0 &&
@@ -42,18 +41,11 @@ net_if* neighbour_of(ip_addr destination, const net_if* own) {
     return best;
 }
 
-bool is_usable(const ip_route& route, const net_if* own = nullptr) {
-    if (route.next_hop == 0 || route.iface->mib.ifOperStatus == net::kDown) return false;
-    if (!may_leave(own, *route.iface)) return false;
-    // What a look-up has noted holds as long as another one would find the same: the next call on
-    // that link has another subnet, and a host may be back on the cable.
-    return route.origin != net::kRouteOther || neighbour_of(route.destination, own) == route.iface;
-}
-
-ip_route* use(ip_route* route) {
-    if (route == nullptr) return nullptr;
-    route->last_used = net_cticks();
-    return last_used = route;
+// What look-ups have noted only shows in the list of routes, and never leads: a nearer interface or
+// a module's route may have come up since.
+bool is_usable(const ip_route& route, const net_if* own) {
+    return route.next_hop != 0 && route.origin != net::kRouteOther &&
+           route.iface->mib.ifOperStatus != net::kDown && may_leave(own, *route.iface);
 }
 
 ip_route* find_route(ip_addr destination, const net_if* own) {
@@ -62,25 +54,19 @@ ip_route* find_route(ip_addr destination, const net_if* own) {
         if (((route.destination ^ destination) & route.mask) != 0 || !is_usable(route, own))
             continue;
         if (best == nullptr || std::popcount(route.mask) > std::popcount(best->mask)) best = &route;
-        if (route.mask == net::kBroadcast) break;
     }
-    return use(best);
+    if (best != nullptr) best->last_used = net_cticks();
+    return best;
 }
 
 // Everything before the gateways. The longest mask wins: a module that reaches 192.168.0.0/16 by a
 // data call of its own must not take the packets for the host on the cable.
 net_if* by_route_or_subnet(ip_addr destination, const net_if* own, ip_addr* next_hop) {
-    const bool is_last = last_used != nullptr && last_used->mask == net::kBroadcast &&
-                         last_used->destination == destination && is_usable(*last_used, own);
-    const ip_route* route = is_last ? use(last_used) : find_route(destination, own);
+    const ip_route* const route = find_route(destination, own);
     const int bits = route != nullptr ? std::popcount(route->mask) : 0;
     net_if* const link = neighbour_of(destination, own);
     if (link != nullptr && std::popcount(link->mask) > bits) {
-        // Where two calls have the same subnet, the way of one's packets is not that of others.
-        if (own == nullptr) {
-            use(ip_route_add(destination, net::kBroadcast, destination, link->index(),
-                             net::kRouteOther));
-        }
+        ip_route_add(destination, net::kBroadcast, destination, link->index(), net::kRouteOther);
         *next_hop = destination;
         return link;
     }
@@ -105,8 +91,9 @@ net_if* look_up(ip_addr destination, ip_addr source, ip_addr* next_hop) {
 
 ip_route* place_for(ip_addr destination, ip_addr mask, std::uint32_t origin) {
     for (ip_route& route : table) {
-        if (route.next_hop != 0 && route.destination == destination && route.mask == mask)
-            return &route;
+        if (route.next_hop == 0 || route.destination != destination || route.mask != mask) continue;
+        // A module's route outlasts an outage of its call, whatever others look up meanwhile.
+        return origin == net::kRouteOther && route.origin != origin ? nullptr : &route;
     }
     const auto free = std::ranges::find(table, 0u, &ip_route::next_hop);
     if (free != table.end()) return &*free;
@@ -172,7 +159,6 @@ int ip_route_del(ip_addr destination, ip_addr mask, int index) {
         route = {};
         ++cleared;
     }
-    last_used = nullptr;
     return cleared;
 }
 
@@ -180,7 +166,6 @@ void ip_route_end(std::uint32_t module) {
     for (ip_route& route : table) {
         if (route.module == module) route = {};
     }
-    last_used = nullptr;
 }
 
 std::span<const ip_route> net::routes() { return table; }
