@@ -2,6 +2,7 @@
 #include "dataservices/mobileap/config/config.h"
 #include "dataservices/mobileap/manager/testing.h"
 #include "dataservices/netservice/dns/dxi_dns.h"
+#include "dataservices/netservice/ipv4/ipv4.h"
 #include "dataservices/netservice/start/testing_transport.h"
 #include "platform/modem/idl/nas.h"
 
@@ -101,6 +102,15 @@ TEST(Mobap, FollowsTheCableAndDisablesOnlyAfterBothCallsHaveEnded) {
         EXPECT_EQ(heard.at(0).message.reason.code, 36);
         sleep_ms(1500);
         EXPECT_EQ(sorted(listener.news()), (Numbers{3, 6, 9, 12}));
+    });
+}
+
+TEST(Mobap, HidesNoServersOfTheNetworkInAProductWithoutACable) {
+    testing_mobap::run([] {
+        testing_dss::settle();
+        const Tap network;
+        ip_addr next_hop;
+        EXPECT_EQ(ip_route_get_if(kHost, &next_hop)->index(), 0);
     });
 }
 

@@ -88,7 +88,6 @@ void mobap_ph_dtr_changed_cb(void*) { mobap_send_cmd(MOBAP_DTR_CHANGE_EVT, {}, 0
 
 void watch_cable(std::int16_t stream) {
     cable.stream = stream;
-    close_bridge();
     sio_line_callback notice = {mobap_ph_dtr_changed_cb, nullptr};
     sio_control_ioctl(stream, kSioDtrNotify, &notice);
 }
@@ -166,6 +165,8 @@ void mobap_task_init() {
 
 void mobap_task_entry() {
     rcinit_task_ready();
+    // Most products never have a host here. The cable's subnet would hide servers of the network.
+    mobap::close_bridge();
     mobap::init_calls();
     mobap::commands.serve(mobap::mobap_process_cmd);
 }
