@@ -1,5 +1,6 @@
 #include "dataservices/iot_app/lwm2m/engine/context.h"
 
+#include <array>
 #include <utility>
 
 #include "dataservices/iot_app/lwm2m/engine/object.h"
@@ -15,29 +16,31 @@ StaticMutex lwm2m_client::application_mutex;
 
 namespace {
 
-// The mutex is locked once, however often its holder takes the lock. Only the next one waits for
-// it, and the others at the gate: two urgent tasks that rest with the lock behind each message
-// would else hand it to and fro, and an application's call had to wait until no message is left.
+// Who waits for the lock moves up place by place, and the last place is the lock itself. Tasks that
+// want it again at once stand behind the others then, however urgent they are: three of them rest
+// with it behind each message to an application, and its calls had to wait until no message is
+// left. There is one place more than such tasks.
 struct {
-    StaticMutex gate, mutex;
+    std::array<StaticMutex, 4> places;
     kron_thread_t holder = nullptr;
-    std::uint32_t depth = 0;
+    std::uint32_t depth = 0;  // how often the holder has taken it
 } engine;
 
 bool holds_lock() { return engine.depth != 0 && engine.holder == kron_thread_get_id(); }
 
 void take_lock(std::uint32_t depth) {
-    const Lock next(engine.gate);
-    kron_mutex_t& mutex = engine.mutex;
-    kron_pimutex_lock(&mutex);
+    engine.places[0].lock();
+    for (std::size_t i = 1; i < engine.places.size(); ++i) {
+        engine.places[i].lock();
+        engine.places[i - 1].unlock();
+    }
     engine.holder = kron_thread_get_id();
     engine.depth = depth;
 }
 
 std::uint32_t give_up_lock() {
     const std::uint32_t depth = std::exchange(engine.depth, 0);
-    kron_mutex_t& mutex = engine.mutex;
-    kron_pimutex_unlock(&mutex);
+    engine.places.back().unlock();
     return depth;
 }
 

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <array>
+
 #include "core/kernel/testing.h"
 #include "core/storage/efs/testing.h"
 #include "dataservices/iot_app/lwm2m/engine/engine.h"
@@ -32,6 +34,31 @@ TEST(EngineLock, IsGivenUpWholeForAWaitAndComesBackWhole) {
             EXPECT_EQ(turns, 1);
         }
         EXPECT_EQ(turns, 2);
+    });
+}
+
+// Like the client's own tasks, which rest with it behind each message to an application.
+TEST(EngineLock, ComesToAnApplicationWhileMoreUrgentTasksWantItAgainAtOnce) {
+    testing_kernel::run([] {
+        for (const auto& priorities : {std::array{50, 51, 180}, std::array{50, 50, 50}}) {
+            int turns = 0, turns_before = 0;
+            for (const int priority : priorities) {
+                testing_kernel::spawn("urgent", priority, [&] {
+                    for (int i = 0; i < 10; ++i) {
+                        const EngineLock lock;
+                        ++turns;
+                        testing_kernel::sleep_ms(100);
+                    }
+                });
+            }
+            testing_kernel::spawn("application", 220, [&] {
+                const EngineLock lock;
+                turns_before = turns;
+            });
+            testing_kernel::sleep_ms(4000);
+            EXPECT_EQ(turns, 30);
+            EXPECT_LE(turns_before, 4) << "the last one's priority is " << priorities[2];
+        }
     });
 }
 
