@@ -333,16 +333,14 @@ bool is_sound(const lwm2m_app_data& data) {
 
 }  // namespace
 
-void lwm2m_service::report_lost_messages() {
-    for (const Sent* sent = on_the_way; sent != nullptr;) {
-        if (server_of(sent->session) != nullptr) {
-            sent = sent->next;
-            continue;
-        }
-        const heap::Ptr<Sent> lost = take_sent(sent->id);
-        tell_loss(*lost);
-        sent = on_the_way;  // the application may have sent others, or ended
-    }
+// A silent server may have left hundreds, and each callback takes a while, in which nobody is
+// served: so one at a time, and the others in the client's next steps.
+void lwm2m_service::report_lost_message() {
+    const Sent* sent = on_the_way;
+    while (sent != nullptr && server_of(sent->session) != nullptr) sent = sent->next;
+    if (sent == nullptr) return;
+    tell_loss(*take_sent(sent->id));
+    raise(LWM2M_STEP_IND);
 }
 
 void lwm2m_service::forget_messages() { lwm2m_idlist_free(std::exchange(on_the_way, nullptr)); }

@@ -144,7 +144,7 @@ int tell_event(const lwm2m_info& message) {
     }
     if (ends_all(message)) return end_all(message);
     // A closed connection calls nobody, but the client's next event follows soon.
-    if (message.event != LWM2M_EVENT_MESSAGE_LOST) report_lost_messages();
+    if (message.event != LWM2M_EVENT_MESSAGE_LOST) report_lost_message();
     switch (message.event) {
         case LWM2M_EVENT_MESSAGE_LOST:
         case LWM2M_EVENT_ACKNOWLEDGED:
@@ -197,6 +197,7 @@ void lwm2m_service_connect() {
     };
     hooks.on_step = [] {
         const Locks locks;
+        report_lost_message();
         tell_again();
         save_quiet_watchers();
     };

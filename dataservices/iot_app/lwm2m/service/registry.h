@@ -135,8 +135,8 @@ void forget_watchers();      // but for their file
 
 // ---- Messages
 
-void forget_messages();       // those that wait for their acknowledgement
-void report_lost_messages();  // of these, the ones whose connection has been closed
+void forget_messages();      // those that wait for their acknowledgement
+void report_lost_message();  // of these, the next one whose connection has been closed
 
 // The word behind a module's second-generation callback, once that has run.
 void release_status_word(const std::uint32_t (&words)[5]);

@@ -1054,6 +1054,34 @@ TEST(Applications, HearOfAnAnswerThatIsLostWithItsConnection) {
     });
 }
 
+// A server that was silent leaves hundreds, and each callback takes a tenth of a second.
+TEST(Applications, ServeTheOthersWhileTheyHearOfAllThatIsLostWithAConnection) {
+    run_served([](Manager& server, Manager& other) {
+        constexpr int kLost = 60;
+        Application one;
+        EXPECT_EQ(one.create(3303, 0), 0);
+        while (!server.next(5).empty() || !other.next(5).empty()) continue;
+        EXPECT_EQ(other.ask("get /3303/0/1"), "ack");
+        for (int i = 0; i < kLost; ++i) EXPECT_EQ(one.send(coap::kChanged, true), 0);
+        {
+            const EngineLock lock;
+            registration_update(context(), 102, false);
+        }
+        int left = 500;  // messages, with those that are repeated
+        while (other.receive(10).path != "/rd/5a" && --left > 0) continue;
+        one.news();
+        other.answer(coap::kNotFound);
+        while (!other.next(20).starts_with("POST /rd?") && --left > 0) continue;
+        ASSERT_GT(left, 0);
+        const auto losses = [&] { return std::ranges::count(one.heard, '9'); };
+        EXPECT_TRUE(within(5, [&] { return losses() != 0; }));
+        EXPECT_EQ(server.ask("get /3303/0/1"), "ack");
+        EXPECT_TRUE(one.hears(1, "m1"));
+        EXPECT_LT(losses(), kLost / 2) << "they are still told";
+        EXPECT_TRUE(within(30, [&] { return losses() == kLost; }));
+    });
+}
+
 TEST(Applications, HearOnceOfAllTheValuesThatOneObserverHasMissed) {
     run_served([](Manager& server, Manager& second) {
         Application one;
