@@ -182,6 +182,41 @@ TEST(Files, ASlowHostLosesNoByteOfALongAnswer) {
     });
 }
 
+TEST(Files, AnAnswerIsTheFileThatWasAskedForOrAnError) {
+    static constexpr char kLog[] = "/mod/log";
+    const std::string whole(127, 'x'), all = whole + "\r\n" + std::string(46, 'x') + "\r\n" + kOk;
+    const struct {
+        const char* name;
+        std::function<void()> change;
+        std::string rest;
+    } kMeanwhile[] = {
+        {"it grows",
+         [] {
+             const int log = m2mb_fs_open(kLog, M2MB_O_WRONLY | M2MB_O_APPEND);
+             EXPECT_EQ(100, m2mb_fs_write(log, std::string(100, 'y').data(), 100));
+             m2mb_fs_close(log);
+         },
+         all},
+        {"another takes its place",
+         [] {
+             put("/mod/new", std::string(100, 'y'));
+             EXPECT_EQ(0, m2mb_fs_rename("/mod/new", kLog));
+         },
+         all},
+        {"it is deleted", [] { EXPECT_EQ(0, m2mb_fs_unlink(kLog)); }, all},
+        {"it shrinks", [] { EXPECT_EQ(0, m2mb_fs_truncate(kLog, 200)); },
+         std::string(73, 'x') + "\r\n" + kError},
+    };
+    run([&] {
+        for (const auto& [name, change, rest] : kMeanwhile) {
+            put(kLog, std::string(300, 'x'));
+            const std::string first = host.talk("AT#M2MREAD=log\r", 10);
+            change();
+            EXPECT_EQ("\r\n" + whole + "\r\n" + rest, first + host.talk("", 1000)) << name;
+        }
+    });
+}
+
 TEST(Files, ALongAnswerEndsWithItsHost) {
     run([] {
         put("/mod/long", std::string(100'000, 'x'));

@@ -71,7 +71,8 @@ bool send_content(const Command& command, int file) {
     std::optional<std::uint32_t> hang_ups;
     for (std::uint32_t sent = 0; sent < status.size;) {
         char piece[127];
-        const int count = m2mb_fs_read(file, piece, sizeof piece);
+        const std::uint32_t wanted = std::min(status.size - sent, std::uint32_t{sizeof piece});
+        const int count = m2mb_fs_read(file, piece, wanted);
         if (count <= 0 || !command.say_bytes({piece, std::size_t(count)})) return false;
         sent += count;
         sleep_ms(kPauseMs);
