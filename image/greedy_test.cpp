@@ -85,6 +85,7 @@ constexpr const char* kShared[] = {
     "temperatures",    "sockets",
     "digests",         "ciphers",
     "signatures",      "secure buffers",
+    "data calls",
 };
 
 TEST(GreedyModule, LeavesSomethingToTheNextOneAndEverythingAtItsEnd) {

@@ -863,6 +863,26 @@ TEST(DataCallOfModule, IsHeardOfNoMoreWhenItsHandleHasGone) {
     });
 }
 
+TEST(DataCallOfModule, LeavesHandlesToTheOthersWhenItReleasesNone) {
+    run([] {
+        testing_module::admit();
+        const auto take_all = [](testing_module::Guest& guest) {
+            const guest::Memory& memory = *guest.memory;
+            auto* handle = guest.put<dss_handle>(0);
+            int taken = 0;
+            while (guest.ask(kDxiDssGetHandle, memory.routine, 7, handle, memory.other_routine) ==
+                   0) {
+                ++taken;
+            }
+            return taken;
+        };
+        testing_module::Guest first, second, third;
+        EXPECT_EQ(take_all(first), 12);
+        EXPECT_EQ(take_all(second), 3);
+        EXPECT_EQ(take_all(third), 1);
+    });
+}
+
 TEST(DataCall, AHundredCallsLeaveNothingBehind) {
     run([] {
         const std::uint32_t before = heap_at_rest();

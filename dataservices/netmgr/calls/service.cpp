@@ -34,8 +34,7 @@ bool is_taken(dss_handle value) {
 
 // A released handle counts until its call has ended.
 bool has_room_for(std::uint32_t module) {
-    constexpr dxi::Places kOfModules{.of_all = kNetmgrHandles - kNetmgrKeptForFirmware,
-                                     .for_newcomers = 0};
+    constexpr dxi::Places kOfModules{.most = 12, .of_all = kNetmgrHandles - kNetmgrKeptForFirmware};
     const auto module_of = [](const netmgr_hndl* handle) { return handle ? handle->module : 0; };
     return kOfModules.has_room_for(module, netmgr_store_table, module_of);
 }

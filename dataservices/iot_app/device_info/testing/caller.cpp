@@ -102,7 +102,7 @@ void non_ip_call() {
     kernel::thread_sleep(100);  // it has its place until its call has ended
     unsigned more = 0;
     while (dxi_DSS_Get_Data_Srvc_Hndl(on_event, &region, &call) == 0) ++more;
-    CHECK(more == 15);  // four are the firmware's
+    CHECK(more == 11);  // the others are for other modules and the firmware
 }
 
 void on_change(device_info_handle, const device_info_record* record) {
