@@ -55,15 +55,11 @@ std::uint32_t read_bootstrap_wait() {
 }
 
 // A failed bootstrap waits for the client's turn when the clock starts the module for somebody
-// else. Whoever presses the key, or resets it, wants to see another try.
+// else.
 std::uint32_t wait_of_failed_bootstrap(const lwm2m_context& context) {
-    constexpr std::uint32_t kByClock = 1 << 2;
     lwm2m_server* const server = context.bootstrap_servers;
-    std::uint32_t reason = 0;
-    if (server == nullptr || server->status != STATE_BS_FAILED ||
-        sys_m_get_pon_reason(&reason) != 0 || (reason & kByClock) == 0) {
+    if (server == nullptr || server->status != STATE_BS_FAILED || !has_clock_started_module())
         return 0;
-    }
     server->status = STATE_DEREGISTERED;  // so that the client votes for the end of this wait
     return lwm2m_client_data.next_turn;
 }

@@ -681,6 +681,30 @@ TEST(PowerSaving, AFailedBootstrapIsTriedAgainEverLessOftenOrForTheKey) {
     expect_request(true);
 }
 
+// Its key is a contact, and nobody but the client has a vote.
+TEST(PowerSaving, AStartByTheKeyIsToldWhereEachConnectionBeginsWithAnUpdate) {
+    const testing_flash::Folder folder;
+    Manager server;
+    const auto registers = [&] {
+        sys_m_init();
+        Factory factory = thrifty();
+        factory.config += "REG_UPDATE_ON_RECONNECT=1;";
+        start(factory);
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        serve_for(server, 600);
+    };
+    EXPECT_EQ(live_once(folder, "", registers), hw::kResetStatus);
+    const auto start_again = [&] {
+        sys_m_init();
+        lwm2m_client_start();
+        std::quick_exit(server.next(55).starts_with("POST /rd/5a") ? 0 : 1);
+    };
+    constexpr char kSlowNetwork[] = "net none\nat 30 net home";
+    EXPECT_EQ(live_once(folder, kSlowNetwork, start_again), hw::kResetStatus) << "by the clock";
+    std::filesystem::remove(folder.path() + "/woken");
+    EXPECT_EQ(live_once(folder, kSlowNetwork, start_again), folder.kPoweredOff);
+}
+
 TEST(PowerSaving, ItHasItsTurnBesideAnApplicationThatIsDoneAtOnce) {
     const testing_flash::Folder folder;
     Manager server;

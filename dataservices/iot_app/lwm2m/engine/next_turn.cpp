@@ -1,4 +1,5 @@
 // The client's next turn, which outlasts the power-off.
+#include "core/debugtools/sys_m/sys_m.h"
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/lwm2m/engine/files.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
@@ -38,8 +39,9 @@ std::uint32_t read_next_turn() {
     const std::uint32_t voted = lwm2m_stored_time(in.le32()), turn = in.le32(),
                         now = lwm2m_gettime();
     const bool is_of_this_clock = voted <= now;
-    lwm2m_client_data.has_slept = is_of_this_clock;
-    if (!is_of_this_clock) return 0;
+    const bool is_called = cfg_info.reg_update_on_reconnect && !has_clock_started_module();
+    lwm2m_client_data.has_slept = is_of_this_clock && !is_called;
+    if (!lwm2m_client_data.has_slept) return 0;
     std::uint8_t rest[12];
     const bool has_window = file.read(rest) == File::Read::kWhole;
     if (file.read(std::span(bytes).first(4)) == File::Read::kWhole)
@@ -52,6 +54,12 @@ std::uint32_t read_next_turn() {
         psm_client_announce(&vote);
     }
     return turn;
+}
+
+bool has_clock_started_module() {
+    constexpr std::uint32_t kByClock = 1 << 2;
+    std::uint32_t reason = 0;
+    return sys_m_get_pon_reason(&reason) == 0 && (reason & kByClock) != 0;
 }
 
 void forget_next_turn() {
