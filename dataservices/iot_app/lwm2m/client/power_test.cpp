@@ -431,6 +431,17 @@ TEST(PowerSaving, IsVotedForAgainWhenItWasSwitchedOffAndOn) {
     });
 }
 
+// Another application wants to run again soon. The daemon asks again with the votes that it has.
+TEST(PowerSaving, ItsVoteOutlastsASleepThatIsTooShortForTheModem) {
+    run_voting([](Manager&) {
+        sleep_s(65);
+        ASSERT_TRUE(vote_in_force().has_voted);
+        script("psm rejected 3");
+        sleep_s(60);
+        EXPECT_TRUE(vote_in_force().has_voted);
+    });
+}
+
 TEST(PowerSaving, AnObservationThatMayNotBeReadAnyMoreDoesNotKeepItAwake) {
     testing_client::run([] {
         start_daemon();
