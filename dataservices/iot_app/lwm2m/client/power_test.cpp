@@ -442,6 +442,17 @@ TEST(PowerSaving, ItsVoteOutlastsASleepThatIsTooShortForTheModem) {
     });
 }
 
+TEST(PowerSaving, ItsVoteReplacesAnOlderOneThatStillHolds) {
+    run_voting([](Manager&) {
+        psm_vote_window older{0, psm_in(1000), psm_in(1000), 1};
+        dxi_PSM_Client_Enter_Psm_With_Range(lwm2m_client_data.power_saving_id, &older);
+        EXPECT_TRUE(within(80, [] { return count_votes() == 2; }));
+        sleep_s(60);
+        EXPECT_EQ(count_votes(), 2);
+        EXPECT_TRUE(vote_in_force().has_voted);
+    });
+}
+
 TEST(PowerSaving, AnObservationThatMayNotBeReadAnyMoreDoesNotKeepItAwake) {
     testing_client::run([] {
         start_daemon();

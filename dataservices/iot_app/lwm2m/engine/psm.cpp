@@ -341,8 +341,12 @@ void lwm2m_psm_handle_event(lwm2m_context* context, psm_status status, psm_reaso
         LWM2M_LOG(HIGH, " PSM STATUS:    %d", status);
         LWM2M_LOG(HIGH, " REJECT REASON: %d", reason);
     }
-    // A rejection leaves the vote in force: the daemon asks the modem again with it.
     switch (status) {
+        case kPsmReject:
+            // The daemon has an older vote, which the next step replaces. What the modem rejects
+            // stays in force: the daemon asks it again.
+            if (reason == kPsmIncorrectUsage) lwm2m_psm_cancel_vote(context);
+            break;
         case kPsmOutOfService:
         case kPsmLimitedService:
             lwm2m_client_data.without_network_since = 1;  // the modem has searched long enough
