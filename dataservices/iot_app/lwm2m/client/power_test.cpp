@@ -725,6 +725,18 @@ TEST(PowerSaving, AStartByTheKeyIsToldWhereEachConnectionBeginsWithAnUpdate) {
     EXPECT_EQ(live_once(folder, kSlowNetwork, start_again), hw::kResetStatus) << "by the clock";
     std::filesystem::remove(folder.path() + "/woken");
     EXPECT_EQ(live_once(folder, kSlowNetwork, start_again), folder.kPoweredOff);
+    // The rests of an outage go on growing.
+    const auto waits_in_vain = [] {
+        sys_m_init();
+        lwm2m_client_start();
+        sleep_s(10);
+        if (lwm2m_client_data.away_since != 0) std::quick_exit(0);
+        sleep_s(110);
+        std::quick_exit(1);
+    };
+    EXPECT_EQ(live_once(folder, "net none", waits_in_vain), hw::kResetStatus);
+    std::filesystem::remove(folder.path() + "/woken");
+    EXPECT_EQ(live_once(folder, "net none", waits_in_vain), folder.kPoweredOff);
 }
 
 TEST(PowerSaving, ItHasItsTurnBesideAnApplicationThatIsDoneAtOnce) {

@@ -41,12 +41,12 @@ std::uint32_t read_next_turn() {
     const bool is_of_this_clock = voted <= now;
     const bool is_called = cfg_info.reg_update_on_reconnect && !has_clock_started_module();
     lwm2m_client_data.has_slept = is_of_this_clock && !is_called;
-    if (!lwm2m_client_data.has_slept) return 0;
+    if (!is_of_this_clock) return 0;
     std::uint8_t rest[12];
     const bool has_window = file.read(rest) == File::Read::kWhole;
     if (file.read(std::span(bytes).first(4)) == File::Read::kWhole)
         lwm2m_client_data.away_since = ByteReader(bytes).le32();
-    if (turn <= later(now, kLeadSeconds)) return 0;
+    if (is_called || turn <= later(now, kLeadSeconds)) return 0;
     if (has_window) {
         ByteReader window(rest);
         const std::uint32_t start = window.le32(), end = window.le32();

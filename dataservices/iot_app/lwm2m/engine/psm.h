@@ -97,10 +97,10 @@ inline bool may_sleep(const lwm2m_context& context) {
 
 // When the vote that was in force at the power-off ends. 0 when that has passed, or nobody knows:
 // then the client has something to do. Else the others sleep no longer than that vote allows, also
-// before the client has joined. Where each connection begins with an update, the clock alone can
-// start the module for somebody else: the key may be a contact, and the update its only message.
+// before the client has joined. 0 also after a start by the key where each connection begins with
+// an update: the key may be a contact, and the update its only message.
 std::uint32_t read_next_turn();
-// Whoever presses the key, or resets the module, wants to see another try.
+// Otherwise somebody has pressed the key, or reset the module, and wants to see another try.
 bool has_clock_started_module();
 void store_next_turn(const lwm2m_psm_context& psm);  // when the module goes off
 void forget_next_turn();                             // from now on only a new vote tells it
