@@ -594,6 +594,26 @@ TEST(PowerSaving, AServerHearsOfTheClientAfterTheRestartThatItHasOrdered) {
     EXPECT_EQ(live_once(folder, "", sleeps_on), hw::kResetStatus);
 }
 
+TEST(PowerSaving, AServerHearsOfTheClientAfterARestartAndARestWithoutANetwork) {
+    const testing_flash::Folder folder;
+    Manager server;
+    const auto loses_its_power = [&] {
+        start(thrifty());
+        std::quick_exit(server.next(30).starts_with("POST /rd?") ? 0 : 1);
+    };
+    EXPECT_EQ(live_once(folder, "", loses_its_power), folder.kPoweredOff);
+    const auto rests = [] {
+        lwm2m_client_start();
+        sleep_s(600);
+    };
+    EXPECT_EQ(live_once(folder, "net none", rests), hw::kResetStatus);
+    const auto updates = [&] {
+        lwm2m_client_start();
+        std::quick_exit(server.next(30).starts_with("POST /rd/5a") ? 0 : 1);
+    };
+    EXPECT_EQ(live_once(folder, "", updates), folder.kPoweredOff);
+}
+
 TEST(PowerSaving, AServerThatWasSilentHearsOfTheClientWithinTheHour) {
     const testing_flash::Folder folder;
     Manager server;
