@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 
+#include "core/kernel/module/serving.h"
 #include "m2m/m2mb/atp/power.h"
 #include "m2m/m2mb/atp/testing.h"
 #include "m2m/m2mb/fs/fs.h"
@@ -464,6 +465,26 @@ TEST(Dialogue, ShowsUnsolicitedLinesBetweenCommands) {
         const std::string few = host.talk("\r", 1000);
         EXPECT_NE(few.find("\n99\r"), few.npos);
         EXPECT_EQ(few.find("\n100\r"), few.npos);
+    });
+}
+
+TEST(Dialogue, LeavesPlacesToTheLinesOfOtherModules) {
+    run([](M2MB_ATP_T* parser) {
+        const auto waiting_of = [parser](std::uint32_t module) {
+            const kron_serving serving(module);
+            int count = 0;
+            while (m2mb_atp_unsolicited_instance(parser, 0, "again and again", 0) == 1) ++count;
+            return count;
+        };
+        host.send("AT");
+        testing_kernel::sleep_ms(20);
+        for (int round = 0; round < 2; ++round) {
+            EXPECT_EQ(waiting_of(1), 50);
+            EXPECT_EQ(waiting_of(2), 1);
+            EXPECT_EQ(waiting_of(3), 1);
+            EXPECT_EQ(waiting_of(0), 48) << "the firmware";
+            host.talk("\rAT", 5000);
+        }
     });
 }
 

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 #include <string_view>
 
+#include "core/kernel/dxi/places.h"
+#include "core/kernel/module/serving.h"
 #include "m2m/m2mb/atp/collector.h"
 #include "m2m/m2mb/atp/power.h"
 #include "m2m/m2mb/atp/results.h"
@@ -24,10 +27,13 @@ constexpr std::uint32_t kMostLines = 100;
 // Beside them: ten values in each of an object's 100 instances, which a server may change while one
 // command runs. A port's take 75 KB.
 constexpr std::uint32_t kMostOnce = 1000;
+// Of the first number. A module that never stops talking leaves a place to each of the others.
+constexpr dxi::Places kOfModules = {.most = 50, .of_all = 60, .for_newcomers = 10};
 
 struct Line {
     std::uint32_t length;
     bool once;
+    std::uint32_t* place;  // in `modules`; null: the firmware's
     std::string_view text() const { return {reinterpret_cast<const char*>(this + 1), length}; }
 };
 
@@ -35,6 +41,15 @@ struct Line {
 struct Queue {
     M2MB_LIST_T* lines;
     std::uint32_t counts[2];  // the second: of those that are told once
+    std::array<std::uint32_t, kOfModules.of_all> modules;  // whose lines they are; 0: a free place
+
+    bool has_room_for(std::uint32_t module) const {
+        return kOfModules.has_room_for(module, modules, std::identity());
+    }
+    void give_back(const Line& line) {
+        --counts[line.once];
+        if (line.place != nullptr) *line.place = 0;
+    }
 };
 std::array<Queue, kAtpInstances> queues;
 
@@ -47,7 +62,7 @@ m2mb::Ptr<Line> make_line(const char* text, bool once) {
     const std::size_t length = std::strlen(text);
     m2mb::Ptr<Line> line(static_cast<Line*>(m2mb_os_malloc(sizeof(Line) + length)));
     if (line == nullptr) return line;
-    *line = {static_cast<std::uint32_t>(length), once};
+    *line = {static_cast<std::uint32_t>(length), once, nullptr};
     std::memcpy(line.get() + 1, text, length);
     return line;
 }
@@ -60,12 +75,14 @@ int add(std::uint32_t number, const char* text, std::uint32_t not_online, std::u
     if (instance->state == State::kOnline && not_online == 1) return m2mb::kDone;
     auto line = make_line(text, once);
     if (line == nullptr) return m2mb::kFailed;
-    auto& [lines, counts] = queues[number];
-    if (once && m2mb_FindItemInList(lines, line.get()) >= 0) return m2mb::kDone;
-    if (counts[once] >= most) return m2mb::kFailed;
-    ++counts[once];  // first: the parser's task may write the line as soon as it is there
-    if (m2mb_AddItemIntoList(lines, line.get()) < 0) {
-        --counts[once];
+    Queue& queue = queues[number];
+    if (once && m2mb_FindItemInList(queue.lines, line.get()) >= 0) return m2mb::kDone;
+    const std::uint32_t module = kron_served_module();
+    if (queue.counts[once] >= most || !queue.has_room_for(module)) return m2mb::kFailed;
+    ++queue.counts[once];  // first: the parser's task may write the line as soon as it is there
+    if (module != 0) *(line->place = std::ranges::find(queue.modules, 0u)) = module;
+    if (m2mb_AddItemIntoList(queue.lines, line.get()) < 0) {
+        queue.give_back(*line);
         return m2mb::kFailed;
     }
     line.release();
@@ -83,13 +100,13 @@ bool make_unsolicited_queues() {
 void flush_unsolicited(M2MB_ATP_INSTANCE_T& instance) {
     if (instance.state != State::kIdle || instance.restarts) return;
     const bool has_reader = VSD_TxFreeSpace(instance.user_port) >= 0;
-    auto& [lines, counts] = queues[instance.number];
-    while (const auto* waiting = static_cast<const Line*>(m2mb_GetItemFromList(lines, 0))) {
+    Queue& queue = queues[instance.number];
+    while (const auto* waiting = static_cast<const Line*>(m2mb_GetItemFromList(queue.lines, 0))) {
         // Without room it stays until something has left.
         if (has_reader && !has_room(instance, waiting->length))
             return wait_for_room(instance, false);
-        const m2mb::Ptr<Line> line(static_cast<Line*>(m2mb_PullItemFromList(lines, 0)));
-        --counts[line->once];
+        const m2mb::Ptr<Line> line(static_cast<Line*>(m2mb_PullItemFromList(queue.lines, 0)));
+        queue.give_back(*line);
         if (!has_reader) continue;
         _m2mb_atp_mu_tx_is_on(instance);
         send_unsolicited(instance, line->text());

@@ -11,8 +11,7 @@ namespace {
 using atp_family::Client;
 using atp_family::Held;
 
-constexpr M2MB_ATP_T* kAny = nullptr;     // the parser does not look at its handle
-constexpr std::uint32_t kMostLines = 50;  // that wait for a port when a module adds one
+constexpr M2MB_ATP_T* kAny = nullptr;  // the parser does not look at its handle
 
 // The main task starts the parser soon after modules can ask for it.
 bool wait_for_parser() {
@@ -130,12 +129,11 @@ int get_active_profile(rm::Call&, const M2MB_ATP_ADDRESS_T& request) {
 }
 
 int unsolicited_instance(rm::Call&, const M2MB_ATP_TEXT_T& request) {
-    return m2mb_atp_unsolicited_limited(request.instance, request.text, request.value, kMostLines);
+    return m2mb_atp_unsolicited_instance(kAny, request.instance, request.text, request.value);
 }
 
 int unsolicited_broadcast(rm::Call&, const M2MB_ATP_BROADCAST_T& request) {
-    return m2mb_atp_unsolicited_limited(M2MB_ATP_ALL_INSTANCES, request.text, request.not_online,
-                                        kMostLines);
+    return m2mb_atp_unsolicited_broadcast(kAny, request.text, request.not_online);
 }
 
 int forward(rm::Call& call, const M2MB_ATP_ADDRESS_T& request) {
