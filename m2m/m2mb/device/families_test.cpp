@@ -1,6 +1,7 @@
 // The families gpio, spi, i2c and info, through a loaded module.
 #include <gtest/gtest.h>
 
+#include <map>
 #include <numeric>
 
 #include "m2m/m2mb/device/testing.h"
@@ -180,6 +181,33 @@ TEST(Gpio, AClosedPinsInterruptCallsNobody) {
         EXPECT_EQ(calls, 0);
         pulse(35);
         EXPECT_EQ(calls, 1);
+    });
+}
+
+TEST(Gpio, APinThatNeverRestsLeavesTheOthersTheirInterrupts) {
+    run([] {
+        static std::map<int, int> calls;
+        const auto watch = [](const char* name) {
+            const M2MB_GPIO_CALLBACK count = [](int pin, void*) { ++calls[pin]; };
+            const int pin = m2mb_gpio_open(name);
+            EXPECT_EQ(m2mb_gpio_multi_ioctl(pin, 2, 10, count, 6, 0), 0);
+            return pin;
+        };
+        const int restless = watch("/dev/GPIO3"), quiet = watch("/dev/GPIO2");
+        const auto rise = [](std::uint32_t chip_pin) {  // their task is less urgent than this one
+            const kernel::InterruptLock taken_at_its_end;
+            for (const auto level : {hw::PinHold::kHigh, hw::PinHold::kLow}) {
+                hw::pin_hold(chip_pin, level);
+            }
+        };
+        settle();
+        for (int round = 1; round <= 3; ++round) {
+            for (int i = 0; i < 100; ++i) rise(35);
+            rise(6);
+            settle();
+            EXPECT_EQ(calls[restless], 41 * round) << "one at once, and 40 that waited";
+            EXPECT_EQ(calls[quiet], round);
+        }
     });
 }
 

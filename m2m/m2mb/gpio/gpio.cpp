@@ -41,6 +41,7 @@ struct Pin {
     std::uint16_t id;  // the driver's
     Record record;
     int descriptor;
+    std::uint32_t waiting = 0;  // interrupts, for the task
 
     bool is_same(const Pin& other) const { return number == other.number; }
     bool interrupts() const { return record.interrupt == M2MB_GPIO_INTR_ON; }
@@ -71,6 +72,7 @@ void deliver(int handle) {
         const Lock lock(g.pins.mutex());
         Pin* pin = g.pins.find(handle);
         if (pin == nullptr) return;
+        --pin->waiting;
         if (pin->record.counts != 0 || !pin->interrupts()) return;
         record = pin->record;
     }
@@ -83,7 +85,7 @@ void on_interrupt(std::uint32_t address) {
     if (pin.record.counts != 0) {
         ++pin.record.count;
     } else {
-        gpio::on_interrupt(pin.descriptor);
+        pin.waiting += gpio::on_interrupt(pin.descriptor, pin.waiting != 0);
     }
 }
 

@@ -10,7 +10,7 @@ TRACE_SOURCE("m2mb_gpio", TC_GENERIC);
 namespace gpio {
 namespace {
 
-constexpr std::uint32_t kQueueBytes = 160;
+constexpr std::uint32_t kPlaces = 50, kForOtherPins = 10;
 constexpr std::uint32_t kStackSize = 2048;
 constexpr std::uint32_t kPriority = 231;
 
@@ -45,7 +45,7 @@ bool gpio_task_callback_init(void (*deliver)(int handle)) {
         return true;
     }
     g.deliver = deliver;
-    g.queue = m2mb::make_queue("tskGpioSupport_Q", 1, kQueueBytes);
+    g.queue = m2mb::make_queue("tskGpioSupport_Q", 1, kPlaces * sizeof(int));
     if (g.queue == nullptr) {
         TRACE(ERROR, "gpio_task_callback_init m2mb_os_q_init error EXIT");
         return false;
@@ -72,6 +72,11 @@ void terminate_dynamic_app_task() {
     delete_queue();
 }
 
-void on_interrupt(std::uint32_t handle) { m2mb_os_q_tx(g.queue, &handle, M2MB_OS_NO_WAIT, 0); }
+bool on_interrupt(std::uint32_t handle, bool has_one_waiting) {
+    std::uint32_t free = 0;
+    m2mb_os_q_getItem(g.queue, M2MB_OS_Q_SEL_CMD_FREE, &free, sizeof free);
+    return free > (has_one_waiting ? kForOtherPins : 0) &&
+           m2mb_os_q_tx(g.queue, &handle, M2MB_OS_NO_WAIT, 0) == M2MB_OS_SUCCESS;
+}
 
 }  // namespace gpio

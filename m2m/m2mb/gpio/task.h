@@ -11,6 +11,8 @@ namespace gpio {
 // ever: it may wait for the module that closes.
 void terminate_dynamic_app_task();
 
-void on_interrupt(std::uint32_t handle);  // dropped when the queue is full
+// False: dropped, as there is no room. Whoever has one waiting leaves the last places to the
+// others: one pin that never rests must not hide what happens at another.
+bool on_interrupt(std::uint32_t handle, bool has_one_waiting);
 
 }  // namespace gpio
