@@ -55,6 +55,10 @@ Place* find_place(Asker asker) {
     return found != g.places.end() ? &*found : nullptr;
 }
 
+Watcher as_watcher(const Handle& handle) {
+    return {static_cast<std::uint32_t>(handle.asker), handle.module};
+}
+
 Asker next_asker(bool for_module) { return Asker{++g.opened << 1 | (for_module ? kModuleBit : 0)}; }
 
 bool is_agents_task(Task task) {
@@ -71,7 +75,7 @@ int m2mb_lwm2m_deinit(Handle* handle) {
     AGENT_TRACE(DEBUG, "%s@%d: entering", __func__, __LINE__);
     if (handle == nullptr) return m2mb::kInvalid;
     if (find(handle) == nullptr) return m2mb::kFailed;
-    const Watcher watcher = watcher_of(handle->asker);
+    const Watcher watcher = as_watcher(*handle);
     ListHead_Remove(handle);
     m2mb_os_free(handle);
     brant_lwm2m_forget_watcher(watcher);
@@ -80,11 +84,11 @@ int m2mb_lwm2m_deinit(Handle* handle) {
 
 int m2mb_lwm2m_give_up(Handle* handle) {
     if (find(handle) == nullptr) return m2mb::kInvalid;
-    const Asker before = handle->asker;
+    const Watcher before = as_watcher(*handle);
     ListHead_Remove(handle);
-    handle->asker = next_asker(is_module(before));
+    handle->asker = next_asker(is_module(handle->asker));
     ListHead_InsertAfter(handle, &g.handles);
-    brant_lwm2m_replace_watcher(watcher_of(before), watcher_of(handle->asker));
+    brant_lwm2m_replace_watcher(before, as_watcher(*handle));
     return m2mb::kDone;
 }
 
@@ -106,6 +110,11 @@ int m2mb_lwm2m_agent_config(Handle* handle, std::uint8_t agent) {
 }
 
 namespace lwm2m {
+
+std::optional<Watcher> watcher_of(Asker asker) {
+    const Handle* handle = find(asker);
+    return handle != nullptr ? std::optional(as_watcher(*handle)) : std::nullopt;
+}
 
 bool answer(Asker asker, M2MB_LWM2M_EVENT event, const void* record, std::uint16_t size) {
     api::give_place_back(asker);

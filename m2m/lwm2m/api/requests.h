@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 
 #include "m2m/lwm2m/api/api.h"
 #include "m2m/lwm2m/model/monitor.h"
@@ -16,9 +17,7 @@ inline constexpr std::uint32_t kModuleBit = 1;  // set for a customer module's
 constexpr bool is_module(Asker asker) {
     return (static_cast<std::uint32_t>(asker) & kModuleBit) != 0;
 }
-constexpr Watcher watcher_of(Asker asker) {
-    return {static_cast<std::uint32_t>(asker), is_module(asker)};
-}
+std::optional<Watcher> watcher_of(Asker asker);  // nothing: the handle has been closed
 
 // Of `kEnableReq` and `kEnableReadReq`.
 struct EnableRequest {

@@ -289,8 +289,9 @@ int brant_lwm2m_obj_if_set_monitor(const ResourcePath* path, int action, const W
     return brant_lwm2m_set_monitor_status(&entry, action, host::kMonitoredLimit, watcher);
 }
 
-int brant_lwm2m_get_monitor_list(ResourcePath (&items)[host::kMonitoredLimit], bool of_modules) {
-    const int count = brant_lwm2m_list_monitored(items, host::kMonitoredLimit, of_modules);
+int brant_lwm2m_get_monitor_list(ResourcePath (&items)[host::kMonitoredLimit],
+                                 std::uint32_t module) {
+    const int count = brant_lwm2m_list_monitored(items, host::kMonitoredLimit, module);
     if (count < 0) AGENT_TRACE(ERROR, "brant_lwm2m_get_monitor_list: error in reporting data back");
     return count;
 }

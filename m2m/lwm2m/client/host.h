@@ -23,7 +23,7 @@ enum Result : int {
 };
 
 inline constexpr int kNoPath = -5;
-inline constexpr int kMonitoredLimit = 6;  // objects, and as many for customer modules
+inline constexpr int kMonitoredLimit = 6;  // objects, of the host and of each customer module
 
 struct Request {
     AgentId agent;
@@ -68,6 +68,6 @@ int brant_lwm2m_obj_if_restore_values(int agent, TarnStaticClient* client);
 // `action` is a `MonitorAction`; only the path's object counts.
 int brant_lwm2m_obj_if_set_monitor(const lwm2m::ResourcePath* path, int action,
                                    const lwm2m::Watcher& watcher);
-// What modules watch, or the others. Answers how many items got an object, or -1.
+// What the module watches, or with 0 the firmware. Answers how many items got an object, or -1.
 int brant_lwm2m_get_monitor_list(lwm2m::ResourcePath (&items)[lwm2m::host::kMonitoredLimit],
-                                 bool of_modules);
+                                 std::uint32_t module);

@@ -207,21 +207,23 @@ TEST(ObjectTree, IteratesByAscendingId) {
 TEST(Monitor, TellsTheOwnAgentOfListedObjects) {
     run([] {
         const ResourcePath listed{9, 0, 0, 0}, other{8, 0, 0, 0}, written{9, 1, 2, 3};
-        constexpr Watcher kHost{2, false}, kModule{3, true}, kSecond{5, true};
+        constexpr Watcher kHost{2, 0}, kModule{3, 1}, kSecond{5, 1}, kOther{7, 2};
         const auto watch = [](const ResourcePath& path, const Watcher& watcher, int action = 1) {
             return brant_lwm2m_set_monitor_status(&path, action, 1, watcher);
         };
         ResourcePath items[2] = {};
-        EXPECT_EQ(-1, brant_lwm2m_list_monitored(items, 2, false));
+        EXPECT_EQ(-1, brant_lwm2m_list_monitored(items, 2, 0));
         for (const Watcher& one : {kModule, kModule, kSecond, kHost})
             EXPECT_EQ(0, watch(listed, one));
-        EXPECT_EQ(-1, watch(other, kSecond));
+        EXPECT_EQ(-1, watch(other, kSecond)) << "the first one's module has all its places";
+        EXPECT_EQ(0, watch(other, kOther));
         EXPECT_EQ(-2, watch(listed, kHost, 2));
         brant_lwm2m_forget_watcher(kSecond);
-        EXPECT_EQ(1, brant_lwm2m_list_monitored(items, 2, true));
+        EXPECT_EQ(1, brant_lwm2m_list_monitored(items, 2, 1));
         EXPECT_EQ(0, watch(listed, kModule, kMonitorOff));
-        EXPECT_EQ(0, brant_lwm2m_list_monitored(items, 2, true));
-        EXPECT_EQ(1, brant_lwm2m_list_monitored(items, 2, false));
+        EXPECT_EQ(0, brant_lwm2m_list_monitored(items, 2, 1));
+        EXPECT_EQ(0, watch(other, kOther, kMonitorOff));
+        EXPECT_EQ(1, brant_lwm2m_list_monitored(items, 2, 0));
         EXPECT_EQ(9, items[0].object);
 
         brant_lwm2m_task_set_agent(nullptr, kAgentAtt);

@@ -38,11 +38,11 @@ void remove(Monitored& entry) {
 
 // Once for each path, however many watch it.
 template <typename Visit>
-int for_each_path(bool of_modules, Visit visit) {
-    const auto is_theirs = [=](const Watcher& one) { return one.is_module == of_modules; };
+int for_each_path(std::uint32_t module, Visit visit) {
+    const auto is_its = [=](const Watcher& one) { return one.module == module; };
     int count = 0;
     for (const Monitored& entry : entries<Monitored>(g.entries)) {
-        if (find(entry.path, is_theirs) == &entry) visit(count++, entry.path);
+        if (find(entry.path, is_its) == &entry) visit(count++, entry.path);
     }
     return count;
 }
@@ -50,9 +50,9 @@ int for_each_path(bool of_modules, Visit visit) {
 bool add(const ResourcePath& path, int maximum, const Watcher& watcher) {
     g.was_used = true;
     if (find(path, watcher) != nullptr) return true;
-    const auto is_theirs = [&](const Watcher& one) { return one.is_module == watcher.is_module; };
-    const int count = for_each_path(watcher.is_module, [](int, const ResourcePath&) {});
-    if (count >= maximum && find(path, is_theirs) == nullptr) {
+    const auto is_its = [&](const Watcher& one) { return one.module == watcher.module; };
+    const int count = for_each_path(watcher.module, [](int, const ResourcePath&) {});
+    if (count >= maximum && find(path, is_its) == nullptr) {
         AGENT_TRACE(LOG, "Unable to proceed: list number is (%d) ", count);
         return false;
     }
@@ -114,7 +114,7 @@ void brant_lwm2m_replace_watcher(const Watcher& from, const Watcher& to) {
 }
 
 // Readers take no lock, here and below: they make no kernel call while they walk the list.
-int brant_lwm2m_list_monitored(ResourcePath* items, int capacity, bool of_modules) {
+int brant_lwm2m_list_monitored(ResourcePath* items, int capacity, std::uint32_t module) {
     if (!g.was_used) {
         AGENT_TRACE(ERROR, "Ipossible to retrieve data from a non-existing list");
         return kFailed;
@@ -126,7 +126,7 @@ int brant_lwm2m_list_monitored(ResourcePath* items, int capacity, bool of_module
     const auto put = [=](int at, const ResourcePath& path) {
         if (at < capacity) items[at].object = path.object;
     };
-    return std::min(capacity, for_each_path(of_modules, put));
+    return std::min(capacity, for_each_path(module, put));
 }
 
 bool brant_lwm2m_monitor_has_room(int object) {

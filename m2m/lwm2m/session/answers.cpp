@@ -111,13 +111,16 @@ class Serving {
         if (!machine_.is_enabled() || !take_payload(wish)) return M2MB_LWM2M_NOT_ALLOWED;
         AGENT_TRACE(DEBUG, "lAction (%d), lMode (%d)", wish.action, wish.mode);
         out.mode = wish.mode;
-        if (wish.mode == M2MB_LWM2M_MON_LIST) return list_monitored(out);
+        const auto watcher = watcher_of(request_.asker);
+        if (!watcher) return REFUSED("nobody waits for it any more");
+        if (wish.mode == M2MB_LWM2M_MON_LIST) return list_monitored(watcher->module, out);
         if (wish.mode != M2MB_LWM2M_MON_SET) return REFUSED("Not valid Mode value");
         // Object 0 would end the list.
-        if (at_.path.object == 0 || brant_lwm2m_obj_if_set_monitor(
-                                        &at_.path, wish.action, watcher_of(request_.asker)) != 0) {
+        if (at_.path.object == 0 ||
+            brant_lwm2m_obj_if_set_monitor(&at_.path, wish.action, *watcher) != 0) {
             return REFUSED("brant_lwm2m_monitor failed!");
         }
+        if (!watcher_of(request_.asker)) brant_lwm2m_forget_watcher(*watcher);  // closed meanwhile
         return M2MB_LWM2M_DONE;
     }
 
@@ -166,10 +169,9 @@ class Serving {
         return true;
     }
 
-    M2MB_LWM2M_RESULT list_monitored(M2MB_LWM2M_MON_RES_T& out) const {
+    M2MB_LWM2M_RESULT list_monitored(std::uint32_t module, M2MB_LWM2M_MON_RES_T& out) const {
         ResourcePath objects[host::kMonitoredLimit];
-        const int count =
-            brant_lwm2m_get_monitor_list(objects, watcher_of(request_.asker).is_module);
+        const int count = brant_lwm2m_get_monitor_list(objects, module);
         if (count < 0) return REFUSED("brant_lwm2m_monitor failed!");
         out.list = static_cast<m2mb_lwm2m_uri*>(
             m2mb_os_calloc(M2MB_LWM2M_MON_ENTRIES * sizeof(m2mb_lwm2m_uri)));

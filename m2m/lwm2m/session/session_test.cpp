@@ -265,6 +265,7 @@ TEST(AgentApi, AClosedHandleLeavesNothingBehind) {
             m2mb_lwm2m_write(host, &uri, "abc", 3);
             return host.heard();
         };
+        host.enable({});
         EXPECT_EQ("4:0,0", write());
         const std::uint32_t free = testing_agent::free_heap();
         char buffer[4] = "";
@@ -277,6 +278,10 @@ TEST(AgentApi, AClosedHandleLeavesNothingBehind) {
         }
         EXPECT_STREQ("", buffer);
         EXPECT_EQ("4:0,0", write());
+        const M2MB_LWM2M_MON_REQ_T watch{M2MB_LWM2M_MON_SET, 1};
+        EXPECT_EQ(1, m2mb_lwm2m_mon(Listener(), &uri, &watch));
+        host.heard();
+        EXPECT_EQ("4:0,0", write()) << "nobody watches";
         EXPECT_NEAR(free, testing_agent::free_heap(), 16);
     });
 }
