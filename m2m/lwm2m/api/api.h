@@ -202,8 +202,9 @@ inline constexpr std::size_t M2MB_LWM2M_MON_ENTRIES = 7;  // six objects, and th
 struct M2MB_LWM2M_MON_RES_T {
     std::uint8_t result;
     std::uint8_t mode;
-    // After M2MB_LWM2M_MON_LIST; it ends with object 0. In the firmware it is the asker's, for
-    // `m2mb_os_free`. A customer module gets a copy, which it does not free.
+    // After M2MB_LWM2M_MON_LIST: what the asker's module watches, or the firmware, and object 0 at
+    // the end. In the firmware it is the asker's, for `m2mb_os_free`. A customer module gets a
+    // copy, which it does not free.
     m2mb_lwm2m_uri* list;
     std::uint32_t zero;
 };

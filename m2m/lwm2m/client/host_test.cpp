@@ -185,7 +185,7 @@ TEST(Host, ADeletedOrRefusedInstanceLeavesNoValuesAndStaysAwayAfterARestart) {
 TEST(Host, AValueOfTheWrongSizeChangesNothingAndTellsNobody) {
     with_instance([](Agent& agent) {
         const ResourcePath object{3303, 9, 9, 9};
-        ASSERT_EQ(0, brant_lwm2m_obj_if_set_monitor(&object, kMonitorOn, {2, false}));
+        ASSERT_EQ(0, brant_lwm2m_obj_if_set_monitor(&object, kMonitorOn, {2, 0}));
         agent.observe("/3303/0/5700");
         EXPECT_EQ(0, set(kValue, 1.5f));
         EXPECT_EQ(kValue, *take<ResourcePath>(kMonitorInd));

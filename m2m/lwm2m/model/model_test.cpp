@@ -246,8 +246,8 @@ TEST(Monitor, TellsTheOwnAgentOfListedObjects) {
         EXPECT_FALSE(brant_lwm2m_monitor_has_room(9));
         EXPECT_TRUE(brant_lwm2m_monitor_has_room(8)) << "nobody watches it";
 
-        brant_lwm2m_replace_watcher(kHost, {4, false});
-        EXPECT_EQ(0, watch(listed, {4, false}, kMonitorOff));
+        brant_lwm2m_replace_watcher(kHost, {4, 0});
+        EXPECT_EQ(0, watch(listed, {4, 0}, kMonitorOff));
         EXPECT_EQ(-1, watch(listed, kHost, kMonitorOff));
         EXPECT_EQ(-3, brant_lwm2m_monitor_notify(&written));
         brant_lwm2m_primitive_queue_deinit(kAgentBrn);

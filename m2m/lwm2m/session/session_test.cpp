@@ -282,6 +282,15 @@ TEST(AgentApi, AClosedHandleLeavesNothingBehind) {
         EXPECT_EQ(1, m2mb_lwm2m_mon(Listener(), &uri, &watch));
         host.heard();
         EXPECT_EQ("4:0,0", write()) << "nobody watches";
+        {
+            auto closed_meanwhile = std::make_unique<Listener>();
+            EXPECT_EQ(1, m2mb_lwm2m_mon(*closed_meanwhile, &uri, &watch));
+            const Guard guard(brant_lwm2m_common_mutex());
+            host.heard();
+            closed_meanwhile.reset();
+        }
+        host.heard();
+        EXPECT_EQ("4:0,0", write()) << "nor then";
         EXPECT_NEAR(free, testing_agent::free_heap(), 16);
     });
 }
