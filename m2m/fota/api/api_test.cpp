@@ -1,4 +1,5 @@
 #include "core/kernel/dxi/testing.h"
+#include "core/kernel/module/serving.h"
 #include "m2m/fota/api/area_writer.h"
 #include "m2m/fota/api/downloads.h"
 #include "m2m/fota/api/fota.h"
@@ -299,6 +300,41 @@ TEST(FotaApi, ADownloadKeepsOthersOutAndOutlivesItsClient) {
         EXPECT_EQ(0, m2mb_fota_reset(client));
         EXPECT_EQ(1, code()) << "an unknown handle stores nothing";
         EXPECT_EQ(heap_before, testing_os::heap_in_use());
+    });
+}
+
+TEST(FotaApi, AModuleThatAlwaysBeginsAnewLeavesATurnToAServersUpdate) {
+    with_handle([] {
+        fota::register_download(M2MB_FOTA_HTTP, [](auto...) { return 1; });
+        const auto open = [](std::uint32_t module) {
+            const kron_serving serving(module);
+            M2MB_FOTA_T* handle = nullptr;
+            m2mb_fota_init(&handle, nullptr, nullptr);
+            return handle;
+        };
+        const M2MB_FOTA_HTTP_T where{};
+        const auto asks = [&](M2MB_FOTA_T* handle) {
+            return m2mb_fota_get_delta(handle, M2MB_FOTA_HTTP, &where) == 1;
+        };
+        const auto fail = [] { fota::end_download(M2MB_FOTA_HTTP_ENDED, M2MB_FOTA_BROKEN_OFF); };
+        M2MB_FOTA_T *const greedy = open(1), *const other = open(2), *const server = g_fota;
+        ASSERT_TRUE(asks(greedy));
+        EXPECT_FALSE(asks(server));
+        EXPECT_FALSE(asks(other));
+        fail();
+        EXPECT_FALSE(asks(greedy) || asks(other));
+        EXPECT_EQ(22, code());
+        EXPECT_TRUE(asks(server));
+        EXPECT_FALSE(asks(greedy));
+        fail();
+        EXPECT_TRUE(asks(server)) << "on another context, say: no module puts it off";
+        fail();
+        EXPECT_TRUE(asks(greedy)) << "no server waits";
+        EXPECT_FALSE(asks(server));
+        fail();
+        testing_kernel::sleep_ms(76'000);
+        EXPECT_TRUE(asks(greedy)) << "the server has not come back";
+        fail();
     });
 }
 

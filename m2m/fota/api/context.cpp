@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <utility>
 
+#include "core/kernel/module/serving.h"
 #include "m2m/fota/api/awake.h"
 #include "m2m/fota/api/downloads.h"
 #include "m2m/fota/api/report.h"
@@ -16,6 +18,7 @@ TRACE_SOURCE("m2mb_fota_api.c", TC_FOTA);
 struct m2mb_fota_handle {
     M2MB_FOTA_CALLBACK callback;
     void* user_data;
+    std::uint32_t module;        // whose it is; 0: the firmware's
     bool is_released;            // it goes when its download and its callbacks have ended
     std::uint8_t callbacks = 0;  // that run
     std::uint32_t fetched = 0;   // `area_writes` when its download had ended; 0: none
@@ -33,6 +36,7 @@ struct {
     M2MB_LIST_T* handles = nullptr;
     StartDownload start_http = nullptr, start_ftp = nullptr;
     M2MB_FOTA_T* downloader = nullptr;
+    std::optional<std::uint32_t> firmware_refused;  // the firmware's last order, at these ticks
     Download download{};
     M2MB_OS_TASK_T* tasks[5] = {};  // one that has told its client may still be in the callback
 } g;
@@ -97,6 +101,18 @@ M2MB_FOTA_RESULT start_download(M2MB_FOTA_T* handle, std::uint8_t type, const vo
     context.checked = false;
     stay_awake();
     return M2MB_FOTA_SUCCESS;
+}
+
+// A customer module leaves the next download to the firmware, when that has been refused one. Else
+// a module that begins anew after each failure would keep out a server's update for good.
+bool has_turn(const M2MB_FOTA_T* handle) {
+    constexpr std::uint32_t kPatienceTicks = 7500;  // an LwM2M agent asks again each minute
+    const std::uint32_t now = m2mb_os_getSysTicks();
+    auto& refused = g.firmware_refused;
+    if (!is_known(handle)) return false;
+    if (handle->module != 0) return !refused || now - *refused >= kPatienceTicks;
+    refused = context.busy ? std::optional(now) : std::nullopt;
+    return true;
 }
 
 }  // namespace
@@ -171,7 +187,7 @@ int m2mb_fota_init(M2MB_FOTA_T** out, M2MB_FOTA_CALLBACK callback, void* user_da
         TRACE(ERROR, "Error %d", handle == nullptr ? M2MB_FOTA_NO_MEMORY : 0);
         return m2mb::kFailed;
     }
-    *handle = {{callback, user_data, false, 0}};
+    *handle = {{callback, user_data, kron_served_module(), false}};
     *out = handle.release();
     return m2mb::kDone;
 }
@@ -189,5 +205,9 @@ void m2mb_fota_release(M2MB_FOTA_T* handle) {
 }
 
 int m2mb_fota_get_delta(M2MB_FOTA_T* handle, std::uint8_t type, const void* parameters) {
-    return fota::operate(handle, [=] { return fota::start_download(handle, type, parameters); });
+    const Lock lock(context.mutex);
+    const bool has_turn = fota::has_turn(handle);
+    if (!fota::admit(handle)) return m2mb::kFailed;
+    return fota::conclude(has_turn ? fota::start_download(handle, type, parameters)
+                                   : M2MB_FOTA_BUSY);
 }

@@ -8,7 +8,8 @@
 //     ... restart the module: m2m/fota/start installs the images.
 //
 // The calls answer 1 or 0, and leave why in a result code that all handles share. While a download
-// or a check runs, all but the init fail with M2MB_FOTA_BUSY.
+// or a check runs, all but the init fail with M2MB_FOTA_BUSY. So does a customer module's download
+// for up to 75 seconds while a server's update waits for its turn: ask again later.
 #pragma once
 
 #include <cstddef>
