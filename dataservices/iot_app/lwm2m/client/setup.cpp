@@ -200,7 +200,7 @@ void close(lwm2m_context* context) {
 lwm2m_context* lwm2m_log_cfg() {
     lwm2m_client_data = {};
     const bool is_configured = read_configuration();
-    lwm2m_client_data.next_turn = read_next_turn();  // first: it bounds the others' sleep
+    lwm2m_client_data.next_turn = read_next_turn();  // before any wait: it bounds the others' sleep
     // Others may be done in a second, and the module would be off before the client has begun, or
     // before the modem is there.
     const bool has_turn = is_configured && lwm2m_client_data.next_turn == 0 &&
