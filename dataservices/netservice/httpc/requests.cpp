@@ -30,11 +30,18 @@ void release_copy(const Words& words) {
     kron_module_release(words[kModuleWord], reinterpret_cast<void*>(words[kResponseWord]));
 }
 
-void note_loss(const Words& words) {
-    if (Session* session = find_session(words[kSessionWord])) session->has_lost_a_piece = true;
+// Null once its owner has disconnected or freed the session: nobody wants the rest any more.
+Session* session_of(const Words& words) {
+    auto& sessions = the_client().sessions;
+    const auto found = std::ranges::find(sessions, words[kConnectionWord], &Session::connection);
+    return found != sessions.end() ? &*found : nullptr;
 }
 
-bool has_session(const Words& words) { return find_session(words[kSessionWord]) != nullptr; }
+void note_loss(const Words& words) {
+    if (Session* session = session_of(words)) session->has_lost_a_piece = true;
+}
+
+bool is_wanted(const Words& words) { return session_of(words) != nullptr; }
 
 // ---- Requests that a row cannot serve alone
 
@@ -43,7 +50,7 @@ httpc_sess new_session(std::uint32_t timeout_ms, ssl_obj_hndl object, std::uint3
                        std::uint32_t dispatcher) {
     if (function == 0 || (object != 0 && !ssl::kModuleObjects.is_own(object))) return 0;
     const std::uint32_t callable =
-        kron_module_callable({function, dispatcher, release_copy, note_loss, has_session});
+        kron_module_callable({function, dispatcher, release_copy, note_loss, is_wanted});
     if (callable == 0 || !kModuleSessions.has_room()) return static_cast<httpc_sess>(kFailed);
     const httpc_sess handle =
         httpc_new_sess(timeout_ms, object, reinterpret_cast<httpc_callback>(callable), argument,

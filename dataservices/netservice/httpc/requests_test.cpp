@@ -89,6 +89,22 @@ TEST(HttpRequests, AResponseWithoutAPoolEndsAsOutOfMemory) {
     });
 }
 
+TEST(HttpRequests, ADisconnectDropsWhatIsOnItsWayToTheModule) {
+    run([](Guest& guest, const Socket& listener) {
+        guest.on_call = [] { testing_kernel::sleep_ms(1000); };
+        const int busy = new_session(guest), ended = new_session(guest);
+        for (const int session : {busy, ended}) {
+            ASSERT_EQ(guest.ask(66271, session, guest.put("127.0.0.1"), 80), 0);
+            ASSERT_EQ(guest.ask(66273, session, 1, guest.put("/")), 0);
+            listener.accept().send("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");
+            testing_kernel::sleep_ms(100);
+        }
+        ASSERT_EQ(guest.ask(66272, ended), 0);
+        testing_kernel::sleep_ms(3000);
+        EXPECT_EQ(guest.calls.size(), 1u);
+    });
+}
+
 TEST(HttpRequests, AStopThatWaitsForARequestHoldsUpNobodyElse) {
     run([](Guest& guest, const Socket& listener) {
         const int slow = new_session(guest), quick = new_session(guest);

@@ -48,9 +48,10 @@ State deliver_to_module(Session& session, State state, const httpc_response& res
         if (state >= kComplete) state = kNoMemory;
         copy = copy_into_pool(session, {0, response.status, nullptr, nullptr, 0});
     }
-    using Call = void (*)(void*, int, httpc_response*, std::uint32_t module, httpc_sess);
+    using Call =
+        void (*)(void*, int, httpc_response*, std::uint32_t module, std::uint32_t connection);
     reinterpret_cast<Call>(reinterpret_cast<void (*)()>(session.callback))(
-        session.argument, state, copy, session.module, session.handle);
+        session.argument, state, copy, session.module, session.connection);
     session.last_delivery = kron_sysclock_get_ticks();
     return state;
 }
