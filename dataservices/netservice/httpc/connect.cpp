@@ -248,7 +248,7 @@ int httpc_proxy_connect(httpc_sess handle, const char* host, std::uint16_t port,
 int httpc_disconnect(httpc_sess handle) {
     return with_session(handle, [](Session& session) {
         disconnect(session);
-        session.connection = ++the_client().last_connection;
+        session.serial = ++the_client().last_serial;
         session.body.clear();
         session.fields.clear();
         return kOk;

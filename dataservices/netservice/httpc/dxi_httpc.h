@@ -127,7 +127,7 @@ int dxi_Net_HTTPc_Connect_Address(httpc_sess session, const char* host, std::uin
 // request `kConnect` for "host[:port]" and its answer. A plain one takes whole URLs.
 int dxi_Net_HTTPc_Proxy_Connect(httpc_sess session, const char* host, std::uint16_t port,
                                 std::uint8_t secure);
-// No callback begins any more for a response that this breaks off; one may still be running.
+// After it no callback begins before the next request; a module's may still be running.
 int dxi_Net_HTTPc_Disconnect(httpc_sess session);
 
 // These prepare the next request only, also while an answer is awaited. After one that was refused,

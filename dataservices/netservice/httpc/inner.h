@@ -48,7 +48,7 @@ struct Session {
     httpc_sess handle = 0;  // 0: the entry is free
     int index = 0;
     std::uint32_t module = 0;
-    std::uint32_t connection = 0;  // a new one after each disconnect of its owner's
+    std::uint32_t serial = 0;  // of this use, which its owner ends by a disconnect
     httpc_callback callback = nullptr;
     void* argument = nullptr;
     std::uint32_t timeout_ms = 0;
@@ -85,7 +85,7 @@ struct Client {
 
     bool is_started = false;
     bool is_stopping = false;  // there are no new sessions
-    std::uint32_t last_connection = 0;
+    std::uint32_t last_serial = 0;
     std::uint32_t run = 0;  // counts the stops: a task serves only the run that has made it
     kron_signal_t event{};
     std::uint64_t last_scan = 0;
@@ -119,7 +119,7 @@ void close_connection(Session& session);
 void disconnect(Session& session);  // and forgets what the next request needs, unless it reconnects
 
 // A module's session hands its callback these words.
-enum ModuleWord { kArgumentWord, kStateWord, kResponseWord, kModuleWord, kConnectionWord };
+enum ModuleWord { kArgumentWord, kStateWord, kResponseWord, kModuleWord, kSerialWord };
 
 }  // namespace httpc
 

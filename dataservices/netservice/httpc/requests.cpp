@@ -33,7 +33,7 @@ void release_copy(const Words& words) {
 // Null once its owner has disconnected or freed the session: nobody wants the rest any more.
 Session* session_of(const Words& words) {
     auto& sessions = the_client().sessions;
-    const auto found = std::ranges::find(sessions, words[kConnectionWord], &Session::connection);
+    const auto found = std::ranges::find(sessions, words[kSerialWord], &Session::serial);
     return found != sessions.end() ? &*found : nullptr;
 }
 

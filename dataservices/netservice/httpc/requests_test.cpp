@@ -3,9 +3,11 @@
 #include "core/kernel/module/testing.h"
 #include "dataservices/netservice/httpc/testing.h"
 #include "dataservices/netservice/inet/testing.h"
+#include "dataservices/netservice/regions/regions.h"
 
 namespace {
 
+using namespace std::string_literals;
 using testing_inet::Socket;
 using testing_module::Guest;
 
@@ -91,17 +93,30 @@ TEST(HttpRequests, AResponseWithoutAPoolEndsAsOutOfMemory) {
 
 TEST(HttpRequests, ADisconnectDropsWhatIsOnItsWayToTheModule) {
     run([](Guest& guest, const Socket& listener) {
-        guest.on_call = [] { testing_kernel::sleep_ms(1000); };
-        const int busy = new_session(guest), ended = new_session(guest);
-        for (const int session : {busy, ended}) {
+        const int session = new_session(guest);
+        const auto call = [&](std::uint32_t function) {
+            std::uint32_t result = 0;
+            modules::call(guest.id(), function, {dxi::to_word(session), net::kRegionHttp}, &result);
+            return result;
+        };
+        ASSERT_EQ(call(guest.memory->offer_region), 0u);
+        const std::uint32_t free_bytes = call(guest.memory->free_in_region);
+        std::string heard;
+        guest.on_call = [&] {
+            const auto* piece = reinterpret_cast<const httpc_response*>(guest.calls.back()[2]);
+            heard += piece->length != 0 ? *piece->data : '.';
+            testing_kernel::sleep_ms(1000);
+        };
+        for (const char* body : {"1\r\na\r\n1\r\nb\r\n0\r\n\r\n", "1\r\nc\r\n0\r\n\r\n"}) {
+            EXPECT_EQ(guest.ask(66272, session), 0);
             ASSERT_EQ(guest.ask(66271, session, guest.put("127.0.0.1"), 80), 0);
             ASSERT_EQ(guest.ask(66273, session, 1, guest.put("/")), 0);
-            listener.accept().send("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");
+            listener.accept().send("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n"s + body);
             testing_kernel::sleep_ms(100);
         }
-        ASSERT_EQ(guest.ask(66272, ended), 0);
-        testing_kernel::sleep_ms(3000);
-        EXPECT_EQ(guest.calls.size(), 1u);
+        testing_kernel::sleep_ms(5000);
+        EXPECT_EQ(heard, "ac.");
+        EXPECT_EQ(call(guest.memory->free_in_region), free_bytes);
     });
 }
 

@@ -48,10 +48,9 @@ State deliver_to_module(Session& session, State state, const httpc_response& res
         if (state >= kComplete) state = kNoMemory;
         copy = copy_into_pool(session, {0, response.status, nullptr, nullptr, 0});
     }
-    using Call =
-        void (*)(void*, int, httpc_response*, std::uint32_t module, std::uint32_t connection);
+    using Call = void (*)(void*, int, httpc_response*, std::uint32_t module, std::uint32_t serial);
     reinterpret_cast<Call>(reinterpret_cast<void (*)()>(session.callback))(
-        session.argument, state, copy, session.module, session.connection);
+        session.argument, state, copy, session.module, session.serial);
     session.last_delivery = kron_sysclock_get_ticks();
     return state;
 }

@@ -137,7 +137,7 @@ httpc_sess httpc_new_sess(std::uint32_t timeout_ms, ssl_obj_hndl object, httpc_c
     session.handle = draw_handle();
     session.index = entry - client.sessions.data();
     session.module = module;
-    session.connection = ++client.last_connection;
+    session.serial = ++client.last_serial;
     session.callback = callback;
     session.argument = argument;
     session.timeout_ms = timeout_ms;
