@@ -1172,6 +1172,33 @@ TEST(MqttRequests, AMessageThatIsLongerThanAModulesBuffersLeavesALine) {
     });
 }
 
+TEST(MqttRequests, AConnectLeavesAModuleTheMessageThatItIsReading) {
+    run_beside_modules([] {
+        const Socket listener = testing_inet::listening(1883);
+        Guest guest;
+        GuestClient own(guest, listener, config_of("id", false), "#");
+        auto* const topic = reinterpret_cast<char*>(guest.memory->buffer);
+        const mqtt_buffers buffers{topic, topic + 8};
+        ASSERT_EQ(guest.ask(66332, own.client, net::kRegionMqtt, guest.put(buffers), 8), 0);
+        std::string read;
+        guest.on_call = [&] {
+            sleep_ms(5000);
+            read += *topic;
+        };
+        own.broker->send("\x30\3\0\1t"s);
+        sleep_ms(600);
+        ASSERT_EQ(guest.ask(66290, own.client), 0);
+        const Task serving([&] {
+            own.broker.emplace(listener.accept());
+            own.broker->receive();
+            own.broker->send(kResumed);
+        });
+        EXPECT_EQ(guest.ask(66289, own.client, guest.put(config_of("id", false))), 0);
+        sleep_ms(6000);
+        EXPECT_EQ(read, "t");
+    });
+}
+
 // The backlog of a night, from a module that notes in its flash what has arrived.
 TEST(MqttRequests, AModuleHearsOfAllThatABrokerAnswersAtOnce) {
     run_beside_modules([] {

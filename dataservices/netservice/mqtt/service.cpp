@@ -113,7 +113,6 @@ bool give_up(Connection& conn) {
 template <typename Callback, typename... Arguments>
 void call_and_wait(Connection& conn, mqtt_client& client, Callback callback, int reason,
                    const char* topic, Arguments... arguments) {
-    if (callback == nullptr || conn.is_unheard) return;
     if (client.module == 0) return callback(&client, reason, topic, arguments...);
     client.awaited = topic;
     modules::call(client.module, to_word(callback),
@@ -124,6 +123,10 @@ void call_and_wait(Connection& conn, mqtt_client& client, Callback callback, int
 
 void deliver(Connection& conn, mqtt_client& client, int reason, std::string_view topic,
              std::string_view payload, int qos, std::uint32_t subscriber) {
+    // What nobody hears stays out of the buffers: the module may still be reading a message there.
+    const bool is_heard =
+        reason == kMessage ? client.on_message != nullptr : client.on_subscribe != nullptr;
+    if (!is_heard || conn.is_unheard) return;
     const std::uint32_t serial = client.serial;
     if (!move_into_buffers(client, topic, payload) || client.serial != serial) return;
     if (reason != kMessage) {
