@@ -144,6 +144,19 @@ TEST(DataCall, AsksAgainForAFamilyThatIsMissing) {
     });
 }
 
+TEST(DataCall, JoinsTheMissingFamilyOnceAnotherUserHasIt) {
+    run([] {
+        for (const char* refusal : {"call refuse 26", "call refuse 51"}) {
+            Call call("internet", kDssDualStack), other("internet");
+            script(refusal);
+            ASSERT_EQ(call.start(), Events{1});
+            ASSERT_EQ(other.start(), Events{1});
+            EXPECT_EQ(call.events(), Events{4}) << refusal;
+            EXPECT_EQ(call.addresses(), other.addresses());
+        }
+    });
+}
+
 TEST(DataCall, IsSharedByTheHandlesOfOneApn) {
     run([] {
         const std::uint32_t before = heap_at_rest();

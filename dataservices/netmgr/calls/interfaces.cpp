@@ -81,6 +81,7 @@ int bring_up(pcx_client_handle client, netmgr_link_info& link, bool again) {
         for (netmgr_link_info* user : users(link.id, *family)) {
             share_call(*user, link, *family, again);
         }
+        join_family(link.id, *family);
         return NETMGR_STATE_UP;
     }
     // `link` is named apart: it counts as a user no longer once its end has been reported.

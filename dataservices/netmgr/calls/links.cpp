@@ -195,6 +195,12 @@ void call_again(netmgr_link_info& link, Family family) {
     call_again_later(link, family);
 }
 
+void join_family(int link, Family family) {
+    for (netmgr_link_info* one : links()) {
+        if (one->id == link && lacks(*one, family)) limit(one->calls[family], 0);
+    }
+}
+
 bool stop_call(netmgr_link_info& link, Family family) {
     Call& call = link.calls[family];
     call.stopped = true;

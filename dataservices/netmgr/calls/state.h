@@ -243,6 +243,8 @@ bool stop_call(netmgr_link_info& link, Family family);
 bool end_call(netmgr_link_info& link, Family family);
 // Asks for a family that the call lacks, unless that is ending, too.
 void call_again(netmgr_link_info& link, Family family);
+// Some user has the family on that link: whoever lacks it there asks for it now.
+void join_family(int link, Family family);
 // The family is idle again, as its client hears, and its modem clients are closed. While the other
 // one of a dual-stack call lasts, it is asked for again later. When it was the last, the link
 // object is freed, and a released handle with it; or the start that has waited for this is sent.
