@@ -82,6 +82,20 @@ TEST(TimeIpc, SmallCorrectionsAddUpForTheModemAndTheFile) {
     });
 }
 
+TEST(TimeIpc, SmallCorrectionsOutliveTheModemsRestart) {
+    testing_pcx::run([] {
+        start();
+        set_ahead(60'000);
+        set_ahead(7);
+        script("down time\nat 1 up time");
+        sleep_ms(2000);
+        EXPECT_NEAR(time_genoff_get_offset(kTimeBaseTod), 60'007, 2);
+        ASSERT_TRUE(modem::set_module_time(modem::network_time() + 1h));
+        sleep_ms(50);
+        EXPECT_EQ(time_genoff_get_offset(kTimeBaseTod), 3'600'000);
+    });
+}
+
 TEST(TimeIpc, TheModemsOffsetHoldsOverTheItemFile) {
     testing_pcx::run([] {
         time_outlet.get_file = [](const char*, void* data, std::uint32_t size) {
