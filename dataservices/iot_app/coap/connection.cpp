@@ -297,6 +297,7 @@ ConnectionResult connection_create(Session& session, const coap_connection_reque
     if (keeps && target.security->credentials.device_identity[0] != '\0') {
         target.security->config.verify = last->security->config.verify;
     }
+    if (last && last->peer != target.peer) session.answers.clear();
     if (last) close_connection(session, keeps);
     if (!waits) return open(session, target, request.is_resumed != 0);
     session.next_message_id = secure_random_u32();

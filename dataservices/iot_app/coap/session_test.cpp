@@ -243,6 +243,20 @@ TEST(Session, ARepeatedRequestIsAnsweredAgainAndNotCarriedOut) {
     });
 }
 
+TEST(Session, TheSameRequestOfAnotherPeerIsANewOne) {
+    run([](Client& client, Scripted& peer) {
+        Scripted other;
+        const std::string_view request = "\x41\x02\x12\x01t";
+        peer.send(request);
+        EXPECT_EQ(client.next_message().code, kPost);
+        ASSERT_EQ(client.connect("127.0.0.1", other.port()), 0);
+        client.send(client.make(kNonConfirmable, kGet));
+        other.receive();
+        other.send(request);
+        EXPECT_EQ(client.next_message().code, kPost);
+    });
+}
+
 TEST(Session, ALateAnswerToARequestWithoutATokenHasNone) {
     run([](Client& client, Scripted& peer) {
         client.send(client.make(kConfirmable, kContent));
