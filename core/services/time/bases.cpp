@@ -17,7 +17,6 @@
 
 namespace {
 
-constexpr std::int64_t kLeastChange = 10;   // ms; what is less waits to be told and stored
 constexpr std::int64_t kRtcUnset = 60'000;  // ms; a real-time clock that was set is past this
 constexpr std::uint32_t kChangeRecordSize = 49;
 
@@ -128,7 +127,7 @@ std::int64_t with_small_changes(const time_genoff& base, std::int64_t delta) {
     if (base.base_id >= kTimeBases) return delta;
     std::int64_t& small = small_changes[base.base_id];
     const std::int64_t sum = small + delta;
-    small = std::llabs(sum) > kLeastChange ? 0 : sum;
+    small = std::llabs(sum) > kTimeLeastChangeMs ? 0 : sum;
     return sum;
 }
 
@@ -138,12 +137,12 @@ void change(time_genoff& base, std::int64_t offset, const time_genoff_args& args
     const std::int64_t old_ms = now_ms(base, args);
     time_genoff_apply_offset(&base, offset);
 
-    if (std::llabs(delta) > kLeastChange && base.base_id == kTimeBaseTod)
+    if (std::llabs(delta) > kTimeLeastChangeMs && base.base_id == kTimeBaseTod)
         log_change(old_ms, old_ms + delta);
     const std::int64_t untold = with_small_changes(base, delta);
     if (base.persist != 0 && std::llabs(untold) > base.persist_threshold)
         item_queue(base.base_id, base.item_name, base.offset);
-    if (std::llabs(untold) > kLeastChange && base.remote_flags[1] != 0 &&
+    if (std::llabs(untold) > kTimeLeastChangeMs && base.remote_flags[1] != 0 &&
         time_outlet.base_set != nullptr) {
         time_outlet.base_set(base.base_id, offset);
     }

@@ -127,6 +127,9 @@ struct time_genoff_args {
 };
 void time_genoff_opr(time_genoff_args* args);
 
+// By so much a base may differ from its item file and from the modem's.
+inline constexpr std::int64_t kTimeLeastChangeMs = 10;
+
 // ---- What the time services hand on. Each place is filled by the component that serves it, and
 // null until that has started.
 

@@ -1,6 +1,7 @@
 #include "core/services/time/ipc/client.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <optional>
 #include <utility>
 
@@ -21,7 +22,6 @@ struct {
     pcx::LastingClient& modem = *new pcx::LastingClient;
     std::optional<std::int64_t> unsent[kTimeBases];  // until the modem has taken it
     std::optional<std::int64_t> sent[kTimeBases];    // as it was last sent
-    std::optional<std::int64_t> agreed[kTimeBases];  // as the modem last told or took it
     // The client starts before the bases, whose item files would overwrite what the modem told.
     std::optional<std::int64_t> early[kTimeBases];
     bool has_ignored = false;  // what the modem told
@@ -47,9 +47,10 @@ void apply(std::uint32_t id, std::int64_t offset) {
         return;
     }
     g.early[id].reset();
-    // A modem that tells the same again has only restarted, and lacks the small corrections since.
-    if (std::exchange(g.agreed[id], offset) == offset) return;
-    time_genoff_apply_offset(base, offset);
+    // The small corrections here are newer than what the modem tells after a restart.
+    if (std::llabs(offset - base->offset) > kTimeLeastChangeMs) {
+        time_genoff_apply_offset(base, offset);
+    }
     if (id == kTimeBaseTod) kron_signal_set(&g.signal, kTimeOfDayChanged);
 }
 
@@ -80,7 +81,6 @@ using Taken = bool (*)(void*, const pcx_result_resp&);
 
 template <std::size_t Id>
 bool note_taken(void*, const pcx_result_resp&) {
-    g.agreed[Id] = g.sent[Id];
     if (g.unsent[Id] == g.sent[Id]) g.unsent[Id].reset();
     g.sent[Id].reset();
     // What the modem told meanwhile was ignored. As this answer was late, that may have been newer:

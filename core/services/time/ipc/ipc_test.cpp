@@ -96,17 +96,22 @@ TEST(TimeIpc, SmallCorrectionsOutliveTheModemsRestart) {
     });
 }
 
-TEST(TimeIpc, TheModemsOffsetHoldsOverTheItemFile) {
+// What the item file has, and what comes of it beside a modem that is an hour ahead.
+class ItemFile : public testing::TestWithParam<std::pair<std::int64_t, std::int64_t>> {};
+
+TEST_P(ItemFile, HoldsOnlyWhereItIsNearTheModemsOffset) {
     testing_pcx::run([] {
         time_outlet.get_file = [](const char*, void* data, std::uint32_t size) {
-            std::memcpy(data, "\x05\0\0\0\0\0\0", size);
+            std::memcpy(data, &GetParam().first, size);
             return 0;
         };
         ASSERT_TRUE(modem::set_module_time(modem::module_time() + 1h));
         start();
-        EXPECT_EQ(time_genoff_get_offset(kTimeBaseTod), 3'600'000);
+        EXPECT_EQ(time_genoff_get_offset(kTimeBaseTod), GetParam().second);
     });
 }
+INSTANTIATE_TEST_SUITE_P(TimeIpc, ItemFile,
+                         testing::Values(std::pair(5, 3'600'000), std::pair(3'600'007, 3'600'007)));
 
 TEST(TimeIpc, ALateServiceGetsWhatWasSetMeanwhile) {
     testing_pcx::run([] {
