@@ -527,6 +527,15 @@ void pass_time(const testing_flash::Folder& folder, std::uint32_t seconds) {
     EXPECT_EQ(folder.start([=] { hw::rtc_jump(seconds); }), 0);
 }
 
+// A life without a network.
+void rest_once(const testing_flash::Folder& folder) {
+    const auto body = [] {
+        lwm2m_client_start();
+        sleep_s(600);
+    };
+    EXPECT_EQ(live_once(folder, "net none", body), hw::kResetStatus);
+}
+
 TEST(PowerSaving, TheModuleGoesOffAndComesBackWithAnUpdate) {
     const testing_flash::Folder folder;
     Manager server;
@@ -594,24 +603,33 @@ TEST(PowerSaving, AServerHearsOfTheClientAfterTheRestartThatItHasOrdered) {
     EXPECT_EQ(live_once(folder, "", sleeps_on), hw::kResetStatus);
 }
 
-TEST(PowerSaving, AServerHearsOfTheClientAfterARestartAndARestWithoutANetwork) {
-    const testing_flash::Folder folder;
-    Manager server;
-    const auto loses_its_power = [&] {
-        start(thrifty());
-        std::quick_exit(server.next(30).starts_with("POST /rd?") ? 0 : 1);
-    };
-    EXPECT_EQ(live_once(folder, "", loses_its_power), folder.kPoweredOff);
-    const auto rests = [] {
-        lwm2m_client_start();
-        sleep_s(600);
-    };
-    EXPECT_EQ(live_once(folder, "net none", rests), hw::kResetStatus);
-    const auto updates = [&] {
-        lwm2m_client_start();
-        std::quick_exit(server.next(30).starts_with("POST /rd/5a") ? 0 : 1);
-    };
-    EXPECT_EQ(live_once(folder, "", updates), folder.kPoweredOff);
+// An update, or the registration that a busy server has refused for now.
+TEST(PowerSaving, WhatARestartMakesDueOutlastsARestWithoutANetwork) {
+    constexpr struct {
+        coap::Code answer;
+        const char* due;
+    } kCases[] = {{coap::kCreated, "POST /rd/5a"}, {coap::kUnavailable, "POST /rd?"}};
+    for (const auto& one : kCases) {
+        const testing_flash::Folder folder;
+        Manager server;
+        const auto loses_its_power = [&] {
+            Factory factory = thrifty();
+            factory.config += "REG_RETRY_TIMEOUT=20000;REG_RETRY_MAXTIMEOUT=80000;";
+            start(factory);
+            if (server.receive(30).path != "/rd") std::quick_exit(1);
+            server.answer(one.answer, one.answer == coap::kCreated ? "\x82rd\x02"
+                                                                     "5a"
+                                                                   : "");
+            std::quick_exit(0);
+        };
+        EXPECT_EQ(live_once(folder, "", loses_its_power), folder.kPoweredOff);
+        rest_once(folder);
+        const auto tells = [&] {
+            lwm2m_client_start();
+            std::quick_exit(server.next(30).starts_with(one.due) ? 0 : 1);
+        };
+        EXPECT_EQ(live_once(folder, "", tells), folder.kPoweredOff) << one.due;
+    }
 }
 
 TEST(PowerSaving, AServerThatWasSilentHearsOfTheClientWithinTheHour) {
@@ -667,9 +685,11 @@ class BusyServer : public testing::TestWithParam<const char*> {};
 TEST_P(BusyServer, IsAskedEverLessOftenAndNotWhenTheModuleWakesForSomebodyElse) {
     const testing_flash::Folder folder;
     Manager second, first;
-    // Each life but the last asks once more. The last is woken long before the next attempt is due.
-    constexpr int kLast = 5;
+    // Each life but the last asks once more, also behind an outage. The last is woken long before
+    // the next attempt is due.
+    constexpr int kLast = 5, kAfterOutage = 3;
     for (int life = 0; life <= kLast; ++life) {
+        if (life == kAfterOutage) rest_once(folder);
         const auto body = [&] {
             begin_application(20, life == kLast - 1 ? 300 : 86'400);
             ASSERT_TRUE(modem::set_profile(5, {.pdp_type = kWdsPdpIpv4, .apn = "second"}));

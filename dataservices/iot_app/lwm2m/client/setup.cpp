@@ -176,8 +176,8 @@ bool fill(lwm2m_context* context) {
         return LWM2M_LOG(ERROR, "Multi-bootstrap server configuration not supported\n"), false;
     if (cfg_info.per_regstatus_feat) {
         restore_status(context);
-    } else if (lwm2m_client_data.has_slept) {
-        lwm2m_carrier_read_regstatus(context);
+    } else if (lwm2m_client_data.has_slept || lwm2m_client_data.away_since != 0) {
+        lwm2m_carrier_read_regstatus(context);  // the pauses grow over every sleep
     }
     if (lwm2m_read_carrier_apn_cfg(context) != 0)
         return LWM2M_LOG(ERROR, "Failed to initialize carrier apn from cfg\n"), false;

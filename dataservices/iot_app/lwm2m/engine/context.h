@@ -228,8 +228,8 @@ struct lwm2m_client_data_type {
     static inline std::int32_t power_saving_id = -1;
     // Lasts too: the service tells it only to who takes a place, and on a change.
     static inline bool has_power_saving = true;
-    bool has_slept = false;                   // by its own vote, and no key has called it
-    std::uint32_t next_turn = 0;              // by that vote; 0: it has come
+    bool has_slept = false;                   // with nothing left to do, and no key has called it
+    std::uint32_t next_turn = 0;              // by the last vote; 0: it has come
     std::uint32_t without_network_since = 0;  // 0: the client does not wait for one
     std::uint32_t away_since = 0;      // the first vote for want of a network since any other vote
     std::uint32_t unsteady_until = 0;  // the network has ended each data call soon for minutes

@@ -38,14 +38,14 @@ std::uint32_t read_next_turn() {
     ByteReader in(bytes);
     const std::uint32_t voted = lwm2m_stored_time(in.le32()), turn = in.le32(),
                         now = lwm2m_gettime();
-    const bool is_of_this_clock = voted <= now;
-    const bool is_called = cfg_info.reg_update_on_reconnect && !has_clock_started_module();
-    lwm2m_client_data.has_slept = is_of_this_clock && !is_called;
-    if (!is_of_this_clock) return 0;
+    if (voted > now) return 0;  // by another clock
     std::uint8_t rest[12];
     const bool has_window = file.read(rest) == File::Read::kWhole;
     if (file.read(std::span(bytes).first(4)) == File::Read::kWhole)
         lwm2m_client_data.away_since = ByteReader(bytes).le32();
+    const bool is_called = cfg_info.reg_update_on_reconnect && !has_clock_started_module();
+    // What has waited for a network in vain is due at once, as after a restart.
+    lwm2m_client_data.has_slept = !is_called && lwm2m_client_data.away_since == 0;
     if (is_called || turn <= later(now, kLeadSeconds)) return 0;
     if (has_window) {
         ByteReader window(rest);

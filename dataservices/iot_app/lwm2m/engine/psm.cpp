@@ -150,15 +150,6 @@ bool has_lost_call(const lwm2m_context& context) {
     return false;
 }
 
-// What a restart owes the servers outlasts a rest without a network: to the next start the module
-// has only slept, and owes none.
-void store_owed_updates(lwm2m_context* context) {
-    for (lwm2m_server& server : each(context->servers)) {
-        const bool owes = (server.changes & kUpdateNeeded) != 0;
-        if (server.status == STATE_REGISTERED && owes) persist_status(&server);
-    }
-}
-
 // Whether the common window is to be computed now.
 bool is_outdated(lwm2m_context* context, std::uint32_t now, std::uint32_t* timeout_s) {
     lwm2m_psm_context& psm = *context->psm;
@@ -365,7 +356,6 @@ void lwm2m_psm_handle_event(lwm2m_context* context, psm_status status, psm_reaso
             rest_without_network(context);
             break;
         case kPsmEntered:
-            store_owed_updates(context);  // first: the power may go between the two
             if (psm->has_voted) store_next_turn(*psm);
             break;
         case kPsmNotReady:  // also behind the last one, when somebody has changed his mind
