@@ -14,6 +14,8 @@
 
 #include "core/kernel/module/module.h"
 #include "core/kernel/testing.h"
+#include "m2m/m2mb/os/os.h"
+#include "m2m/m2mb/rm/rm.h"
 #include "m2m/sdk/testing/probe.h"
 #include "platform/flash/files.h"
 #include "platform/flash/testing.h"
@@ -194,6 +196,34 @@ TEST(Modules, ThatLoopStopNobody) {
             EXPECT_LT(hw::clock_now() - before, 30ull * hw::kCountsPerSecond);
         }
         EXPECT_EQ(obey({Order::kUsePools}).front(), 0u);
+    });
+}
+
+// Nor one that is more urgent than the firmware's worker, and always has another request for it.
+TEST(Modules, ThatKeepTheWorkerBusyStopNobody) {
+    hw::clock_mode(hw::ClockMode::kHost);
+    run([] {
+        m2mb_os_init();
+        m2mb_rm_start();
+        static int rounds = 0;
+        testing_kernel::spawn("less urgent", 250, [] {
+            for (;; ++rounds) testing_kernel::sleep_ms(50);
+        });
+        g.in_module = [] {
+            constexpr std::uint32_t kUrgent = 50;
+            kernel::thread_priority_change(kernel::current(), kUrgent, nullptr);
+            const auto work = [](std::uint32_t, void*, void*, M2MB_RM_CLIENT_T*) -> std::int32_t {
+                const std::uint64_t end = hw::clock_now() + hw::kCountsPerSecond / 200;
+                while (hw::clock_now() < end) continue;
+                return 0;
+            };
+            std::uint8_t records[2][M2MB_RM_LARGEST_RECORD]{};
+            M2MB_RM_WORK_T message{nullptr, 0, records[0], records[1], 0, work};
+            m2mb_worker_call(&message);
+        };
+        obey(std::deque<Order>(200, Order::kReportFacts));
+        EXPECT_GT(rounds, 10);
+        g.in_module = nullptr;
     });
 }
 

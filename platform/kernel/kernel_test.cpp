@@ -100,6 +100,34 @@ TEST(Kernel, CountsTheRestsOfThreadsThatAreEquallyUrgent) {
     EXPECT_EQ(std::vector(rests, rests + 4), (std::vector<std::uint32_t>{kWaits, kWaits, 1, 1}));
 }
 
+// Only the rests of a less urgent one that works for it give others their turn.
+TEST(Kernel, CountsTheRestsOfAThreadThatIsServed) {
+    static Semaphore asked, answered;
+    std::vector<std::uint32_t> rests;
+    run_with([&] {
+        semaphore_create(&asked, "asked", 0, sizeof asked);
+        semaphore_create(&answered, "answered", 0, sizeof answered);
+        start(1, 80, [] {
+            semaphore_get(&asked, kForever);
+            hw::busy_wait(kCountsPerTick);
+            semaphore_put(&answered);
+            semaphore_get(&asked, kForever);
+            thread_sleep(1);
+            semaphore_put(&answered);
+        });
+        start(2, 50, [&] {
+            scheduler.running->served_at = 80;
+            for (int request = 0; request < 2; ++request) {
+                semaphore_put(&asked);
+                semaphore_get(&answered, kForever);
+                rests.push_back(scheduler.running->rest_count);
+            }
+        });
+        thread_sleep(5);
+    });
+    EXPECT_EQ(rests, (std::vector<std::uint32_t>{0, 1}));
+}
+
 // Neither it nor those that are more urgent than it keep the other from running.
 TEST(Kernel, SharesTheTimeOfAnOwnerThatYieldsToAll) {
     static Mutex mutex;

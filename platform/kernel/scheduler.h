@@ -40,6 +40,7 @@ struct ThreadRecord final : Record {
     bool holds = false;  // has run since it became ready: its threshold counts until it waits
     std::uint32_t run_count = 0;
     std::uint32_t rest_count = 0;  // pauses that gave less urgent threads their turn
+    std::uint32_t served_at = 0;   // urgency of one that works for it: its turns are not theirs
     Ticks slice = 0;
     Ticks slice_left = 0;  // 0: all of it
     bool slice_over = false;

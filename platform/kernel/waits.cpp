@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "platform/kernel/mutexes.h"
 
 namespace kernel {
@@ -29,9 +31,10 @@ Status block(ThreadState state, Ticks wait, Status late) {
 
 void rest() {
     ThreadRecord& self = *scheduler.running;
-    std::uint32_t& all_rest = rests[self.urgency];
+    const std::uint32_t urgency = std::max(self.urgency, self.served_at);
+    std::uint32_t& all_rest = rests[urgency];
     const std::uint32_t before = all_rest;
-    if (scheduler.ready.top() > self.urgency) ++all_rest;
+    if (scheduler.ready.top() > urgency) ++all_rest;
     leave();
     if (all_rest != before) ++self.rest_count;
 }

@@ -121,6 +121,9 @@ void set_waker(void (*wake)(void* context), void* context) {
     thread->wake_context = context;
 }
 
+Served::Served(std::uint32_t priority) { kernel::scheduler.running->served_at = priority; }
+Served::~Served() { kernel::scheduler.running->served_at = 0; }
+
 void note_request(std::uint32_t detail) {
     if (Thread* thread = thread_of(kernel::current())) thread->detail = detail;
 }
