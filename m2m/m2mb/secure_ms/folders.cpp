@@ -1,5 +1,6 @@
 #include "m2m/m2mb/secure_ms/folders.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cstdio>
 #include <string_view>
@@ -20,21 +21,19 @@ constexpr const char* kNames[kFolders] = {"TSD",  "CSD",  "OSD",  "USD0",  "USD1
                                           "USD7", "USD8", "USD9", "USD10", "USD11"};
 
 // The lists take the firmware's heap, and customer modules fill them. Full user files leave the
-// system file its own share, of which the last part is the firmware's.
+// system file its own share, of which the last part is the firmware's. The first bytes of each user
+// file do not count, so it has room when the others are full.
 constexpr std::uint32_t kShareBytes = 512 * 1024;
 constexpr std::uint32_t kSystemBytesForFirmware = 64 * 1024;
+constexpr std::uint32_t kFreeBytesOfUserFile = 3 * 1024;
 constexpr std::uint32_t kHeapBytesPerBlock = 24;  // its header, and what it is rounded up by
 
 constexpr std::uint32_t kNoSuchFile = 2;
 
 struct {
     Item* lists[kFolders];
-    std::uint32_t system_bytes, user_bytes;
+    std::uint32_t bytes_used[kFolders];
 } g;
-
-std::uint32_t& bytes_used(Folder folder) {
-    return folder < kGenerations ? g.system_bytes : g.user_bytes;
-}
 
 std::uint32_t cost_of(const Record& record) {
     return sizeof(Item) + record.size() + 2 * kHeapBytesPerBlock;
@@ -101,15 +100,23 @@ Item* find_item(Folder folder, std::uint16_t id) {
 }
 
 bool has_share_for(Folder folder, const Record& record) {
-    const bool is_limited = folder < kGenerations && kron_served_module() != 0;
+    const bool is_of_user = folder >= kGenerations;
+    const bool is_limited = !is_of_user && kron_served_module() != 0;
     const std::uint32_t share = kShareBytes - (is_limited ? kSystemBytesForFirmware : 0);
-    return bytes_used(folder) + cost_of(record) <= share;
+    const std::uint32_t free = is_of_user ? kFreeBytesOfUserFile : 0;
+    std::uint32_t taken = 0;
+    for (Folder one = 0; one < kFolders; ++one) {
+        if ((one >= kGenerations) != is_of_user) continue;
+        const std::uint32_t bytes = g.bytes_used[one] + (one == folder ? cost_of(record) : 0);
+        taken += bytes - std::min(bytes, free);
+    }
+    return taken <= share;
 }
 
 Item* add_item(Folder folder, Record record) {
     void* memory = heap::malloc_data(sizeof(Item));
     if (memory == nullptr) return nullptr;
-    bytes_used(folder) += cost_of(record);
+    g.bytes_used[folder] += cost_of(record);
     Item** place = place_of(folder, record.id());
     return *place = new (memory) Item{*place, folder, std::move(record)};
 }
@@ -117,7 +124,7 @@ Item* add_item(Folder folder, Record record) {
 void drop_item(Item* item) {
     if (item == nullptr) return;
     *place_of(item->folder, item->record.id()) = item->next;
-    bytes_used(item->folder) -= cost_of(item->record);
+    g.bytes_used[item->folder] -= cost_of(item->record);
     item->~Item();
     heap::free(item);
 }

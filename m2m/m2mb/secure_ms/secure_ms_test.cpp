@@ -172,6 +172,21 @@ TEST(SecureStorage, FullUserFilesLeaveRoomForTheSystemFile) {
     });
 }
 
+TEST(SecureStorage, EachUserFileHasRoomBesideOneThatTakesAll) {
+    run([] {
+        std::uint16_t id = 0;
+        for (const std::uint32_t size : {60'000, 40'000, 1'000, 16}) {
+            while (Item(2, ++id, kCreate).write(string(size, 'a')) == "done") continue;
+        }
+        EXPECT_EQ(Item(2, 10, kRead).opened, "done") << "8 * 60,000 bytes leave room for 40,000";
+        EXPECT_EQ(Item(1, 1, kCreate).write(string(2000, 'b')), "done");
+        EXPECT_EQ(Item(1, 2, kCreate).write(string(2000, 'b')), "error 6");
+        // Nor does the full one lose anything by that.
+        Item(2, 1, kWrite).remove();
+        store(2, 1, string(60'000, 'c'));
+    });
+}
+
 TEST(SecureStorage, ComparesUntilFourHaveFailedInARow) {
     run([] {
         store(1, 9, kText);
