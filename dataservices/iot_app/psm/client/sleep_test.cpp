@@ -476,6 +476,41 @@ TEST(Sleep, WhoWasThereBeforeMayJoinLate) {
     EXPECT_EQ(second_joins_after(60), "0:6 0:2 0:4 modem 3000 off 2986");
 }
 
+// The modem alone would let the module sleep.
+TEST(Sleep, TheOnlyOneMayJoinLate) {
+    for (const std::string version : {"1", "2"}) {
+        for (const char* news : {"psm ready 3600", "psm limited"}) {
+            const testing_flash::Folder folder;
+            const auto joins_after = [&](std::uint32_t seconds) {
+                return life(folder, "set psm 1\nset psm_version " + version, [=] {
+                    if (seconds != 0) script(news);
+                    sleep_ms(seconds * 1000);
+                    vote(join(), 0, 600);
+                    script("at 10 psm ready 3600");
+                });
+            };
+            for (const std::uint32_t seconds : {0, 60}) {
+                const std::string story = joins_after(seconds);
+                EXPECT_NE(story.find("0:4 modem"), story.npos) << version << news << ": " << story;
+            }
+        }
+    }
+}
+
+TEST(Sleep, WhoNeverJoinsAgainIsWaitedForOnce) {
+    const testing_flash::Folder folder;
+    constexpr char kSteps[] = "set psm 1\nset psm_threshold 30";
+    const auto without_network = [&] {
+        return life(folder, kSteps, [] {
+            script("psm limited");
+            sleep_ms(60'000);
+        });
+    };
+    life(folder, kSteps, [] { vote(join(), 0, 600); });
+    EXPECT_EQ(without_network(), "modem 50 off 36");
+    EXPECT_EQ(without_network(), "modem 60 off 46");
+}
+
 // The silent one's vote pauses the health check for two hours.
 TEST(Sleep, WhoLeavesBesideASilentOneKeepsItOnForAMomentOnly) {
     const testing_flash::Folder folder;

@@ -99,6 +99,7 @@ void psm_core_gpio_set(bool is_high);
 // ---- handlers.cpp
 
 void psm_core_process_event(const psm_core_event& event);
+void psm_core_start_health_check();  // the next one is a whole period from now
 
 // ---- decision.cpp
 

@@ -50,10 +50,7 @@ void psm_core_handle_register_request(const Event& event) {
         PSM_LOG("Atleast one client registered. Request to stop inactivity timer");
         psm_core_stop_inactivity_timer();
     }
-    if (!psm::exists(psm_core.health_timer)) {
-        psm_os_timer_start(&psm_core.health_timer, psm_core_healthcheck_timer_cb, 0,
-                           kHealthCheckMs);
-    }
+    if (!psm::exists(psm_core.health_timer)) psm_core_start_health_check();
     if (!psm_pcx_is_psm_supported()) tell(client, kPsmReject, kPsmNotEnabled);
     if (!psm_core.is_modem_loaded) return tell(client, kPsmModemNotLoaded);
     tell(client, kPsmModemLoaded);
@@ -126,7 +123,7 @@ void psm_core_handle_server_health_check_request(const Event&) {
             // silent ones need another vote as soon as this one has expired.
             pause_ms = std::uint64_t{1000} * psm_pcx_get_oos_duration();
         } else {
-            if (psm_core.awaits_somebody && !psm_list_lacks_somebody()) decide();
+            if (psm_core.awaits_somebody) decide();
             psm_list_reset_healthcheck_flag();
         }
     }
@@ -192,6 +189,10 @@ constexpr struct Row {
 };
 
 }  // namespace
+
+void psm_core_start_health_check() {
+    psm_os_timer_start(&psm_core.health_timer, psm_core_healthcheck_timer_cb, 0, kHealthCheckMs);
+}
 
 void psm_core_process_event(const psm_core_event& event) {
     const psm::Call call;

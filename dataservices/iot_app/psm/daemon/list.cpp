@@ -74,6 +74,14 @@ void renew_own_vote(Entry* entry, std::int32_t id, std::uint32_t seconds, bool n
     entry->vote.arrival = psm::now();
 }
 
+// Applications may start up to a minute late: as many as were there before the sleep are waited for
+// that long.
+bool lacks_somebody() {
+    constexpr std::uint32_t kPatienceSeconds = 90;
+    return psm_list_count_joined() < psm::modem_settings.joined.value_or(0) &&
+           psm::now() - psm_core.start < kPatienceSeconds;
+}
+
 int psm_list_adjust_psm_time() {
     std::uint32_t now = 0;
     if (entries().empty() || psm_rtc_get_time(&now) != 0) return -1;
@@ -201,10 +209,12 @@ int psm_list_check_all_clients_ready() {
         PSM_LOG("No clients registered... No need to enter PSM mode");
         return call.ends(-1);
     }
-    psm_core.awaits_somebody = psm_list_lacks_somebody();
+    psm_core.awaits_somebody = lacks_somebody();
     if (psm_core.awaits_somebody) {
         PSM_LOG("Somebody has yet to join");
-        psm_os_timer_restart(&psm_core.health_timer, psm::kHealthCheckMs);  // which ends the wait
+        // The daemon's own vote is short, and counts from the end of the wait.
+        if (Entry* own = find(psm::kOutOfServiceVoter)) own->vote.arrival = psm::now();
+        psm_core_start_health_check();  // which decides anew
         return call.ends(-1);
     }
     const auto undecided = std::ranges::find(entries(), false, &Entry::is_voted);
@@ -217,13 +227,6 @@ std::uint32_t psm_list_count_joined() {
     return std::ranges::count_if(entries(), [](const Entry& entry) {
         return entry.is_client() || entry.id == kPsmAbsentVoter;
     });
-}
-
-bool psm_list_lacks_somebody() {
-    constexpr std::uint32_t kPatienceSeconds = 90;
-    return psm_list_get_number_of_clients() != 0 &&
-           psm_list_count_joined() < psm::modem_settings.joined.value_or(0) &&
-           psm::now() - psm_core.start < kPatienceSeconds;
 }
 
 // A vote for no time is none: it would never expire, and bar every later one.

@@ -32,9 +32,6 @@ void psm_list_add_oos_info(std::uint32_t seconds, bool needs_modem);
 
 int psm_list_check_all_clients_ready();  // not without any entry but that of the absent client
 std::uint32_t psm_list_count_joined();   // the absent client counts
-// Applications may start up to a minute late: as many as were there before the sleep are waited for
-// that long.
-bool psm_list_lacks_somebody();
 bool psm_list_check_client_voted(std::int32_t id);
 int psm_list_get_max_active_time(std::uint32_t* seconds);  // as it was voted
 // How long somebody still needs; 0 once the times of all votes are over, also by the second call.
