@@ -1,6 +1,8 @@
 // Device management: identity, operating mode, power saving mode.
 #include "platform/modem/idl/dms.h"
 
+#include <algorithm>
+
 #include "platform/hw/rtc.h"
 #include "platform/log/log.h"
 #include "platform/modem/services/at_settings.h"
@@ -139,7 +141,9 @@ class Dms : public NamedService {
             if (!in.ready_present || in.ready == 0) return;
             const std::uint32_t seconds = in.duration_s_present ? in.duration_s : psm_.periodic_s;
             log_line("modem: power saving for %u seconds, active time %u", seconds, psm_.active_s);
-            if (psm_.version == kModemDecides) hw::rtc_arm_alarm(seconds);
+            if (psm_.version == kModemDecides) {
+                hw::rtc_arm_alarm(std::min(seconds, psm_.periodic_s));  // for its update
+            }
             enter_psm_.start(kEnterPsmMs);
         });
         on(kDmsSetPsmConfig, [this](const dms_set_psm_config_req& in) {

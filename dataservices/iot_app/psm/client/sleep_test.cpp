@@ -394,6 +394,8 @@ constexpr Case kCases[] = {
          script("psm ready 3600");
      },
      "0:6 0:3"},
+    {"TheModemAloneSwitchesItOnForThePeriodicUpdate", "set psm_version 2", "",
+     [] { script("psm ready 3600"); }, "modem 4294967295 off 3599"},
     {"NoModeMeansOnline", "fail dms 45 94", "", [] { vote(join(), 0, 600); },
      "0:6 0:2 0:4 modem 600 off 586"},
     {"AModemThatIsNotOnlineIsNotAsked", "", "",
