@@ -1109,21 +1109,54 @@ struct GuestClient {
         EXPECT_EQ(guest.ask(66287, made), 0);
         client = *made;
         EXPECT_EQ(guest.ask(66296, client, guest.memory->routine), 0);
-        {
-            const Task serving([&] {
-                broker.emplace(listener.accept());
-                broker->receive();
-                broker->send(answer);
-            });
-            EXPECT_EQ(guest.ask(66289, client, guest.put(config)), 0);
-        }
+        connect(guest, listener, config, answer);
         EXPECT_EQ(guest.ask(66292, client, guest.put(filter), 0), 0);
         broker->send("\x90\3" + broker->receive().substr(2, 2) + '\0');
+    }
+
+    void connect(Guest& guest, const Socket& listener, const mqtt_config& config,
+                 const std::string& answer) {
+        const Task serving([&] {
+            broker.emplace(listener.accept());
+            broker->receive();
+            broker->send(answer);
+        });
+        EXPECT_EQ(guest.ask(66289, client, guest.put(config)), 0);
     }
 
     mqtt_client* client;
     std::optional<Socket> broker;
 };
+
+TEST(MqttRequests, AMessageOutlivesTheNextConnectWhileItWaitsForItsModule) {
+    run_beside_modules([] {
+        const Socket listener = testing_inet::listening(1883);
+        Guest guest;
+        const mqtt_config config = config_of("id", false);
+        GuestClient own(guest, listener, config, "+");
+        sleep_ms(600);
+        using Room = std::array<char, 8>;
+        const char* const topic = guest.put(Room{})->data();
+        const mqtt_buffers buffers{const_cast<char*>(topic), guest.put(Room{})->data()};
+        const std::uint32_t size = sizeof(Room);
+        ASSERT_EQ(guest.ask(66332, own.client, net::kRegionMqtt, guest.put(buffers), size), 0);
+        for (const std::uint32_t set_callback : {66295, 66297}) {
+            ASSERT_EQ(guest.ask(set_callback, own.client, guest.memory->routine), 0);
+        }
+        std::string topics;
+        guest.on_call = [&] {
+            sleep_ms(2000);  // so the message waits behind the acknowledgement
+            topics += topic + ";"s;
+        };
+        ASSERT_EQ(guest.ask(66291, own.client, guest.put("t"), guest.put("x"), 1, 1, 0), 0);
+        own.broker->send("\x40\2" + own.broker->receive().substr(5, 2) + "\x30\4\0\1ta"s);
+        sleep_ms(700);
+        EXPECT_EQ(guest.ask(66290, own.client), 0);
+        own.connect(guest, listener, config, kResumed);
+        sleep_ms(5000);
+        EXPECT_EQ(topics, "t;t;");
+    });
+}
 
 // Modules are numbered as they start, which another one on the list can change.
 TEST(MqttRequests, AModuleGetsItsOwnSubscriptionsBackWhateverItsNumber) {
@@ -1188,12 +1221,7 @@ TEST(MqttRequests, AConnectLeavesAModuleTheMessageThatItIsReading) {
         own.broker->send("\x30\3\0\1t"s);
         sleep_ms(600);
         ASSERT_EQ(guest.ask(66290, own.client), 0);
-        const Task serving([&] {
-            own.broker.emplace(listener.accept());
-            own.broker->receive();
-            own.broker->send(kResumed);
-        });
-        EXPECT_EQ(guest.ask(66289, own.client, guest.put(config_of("id", false))), 0);
+        own.connect(guest, listener, config_of("id", false), kResumed);
         sleep_ms(6000);
         EXPECT_EQ(read, "t");
     });

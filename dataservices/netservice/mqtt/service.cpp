@@ -123,10 +123,12 @@ void call_and_wait(Connection& conn, mqtt_client& client, Callback callback, int
 
 void deliver(Connection& conn, mqtt_client& client, int reason, std::string_view topic,
              std::string_view payload, int qos, std::uint32_t subscriber) {
-    // What nobody hears stays out of the buffers: the module may still be reading a message there.
+    // A module's buffers hold one text, which it may still be reading. So what nobody hears stays
+    // out of them, and so does what comes while a callback is awaited: that can only be a
+    // subscription that a blocking connect restores, which is no loss.
     const bool is_heard =
         reason == kMessage ? client.on_message != nullptr : client.on_subscribe != nullptr;
-    if (!is_heard || conn.is_unheard) return;
+    if (!is_heard || conn.is_unheard || client.awaited != nullptr) return;
     const std::uint32_t serial = client.serial;
     if (!move_into_buffers(client, topic, payload) || client.serial != serial) return;
     if (reason != kMessage) {
