@@ -1115,18 +1115,42 @@ struct GuestClient {
     }
 
     void connect(Guest& guest, const Socket& listener, const mqtt_config& config,
-                 const std::string& answer) {
+                 const std::string& answer, int result = 0) {
         const Task serving([&] {
             broker.emplace(listener.accept());
             broker->receive();
             broker->send(answer);
         });
-        EXPECT_EQ(guest.ask(66289, client, guest.put(config)), 0);
+        EXPECT_EQ(guest.ask(66289, client, guest.put(config)), result);
     }
 
     mqtt_client* client;
     std::optional<Socket> broker;
 };
+
+TEST(MqttRequests, AModuleHearsAlsoAfterItsDisconnectWhatHadComeBefore) {
+    run_beside_modules([] {
+        const Socket listener = testing_inet::listening(1883);
+        Guest guest;
+        const mqtt_config config = config_of("id");
+        GuestClient own(guest, listener, config);
+        for (const std::uint32_t set_callback : {66294, 66297}) {
+            ASSERT_EQ(guest.ask(set_callback, own.client, guest.memory->routine), 0);
+        }
+        guest.on_call = [] { sleep_ms(1000); };  // so the others wait
+        for (int i = 0; i < 2; ++i) {
+            ASSERT_EQ(guest.ask(66291, own.client, guest.put("t"), guest.put("x"), 1, 1, 0), 0);
+            own.broker->send("\x40\2" + own.broker->receive().substr(5, 2));
+        }
+        sleep_ms(700);
+        EXPECT_EQ(guest.ask(66290, own.client), 0);
+        EXPECT_EQ(guest.calls.size(), 1u);
+        own.connect(guest, listener, config, "\x20\2\0\5"s, -20031);
+        EXPECT_EQ(guest.ask(66290, own.client), -1);
+        sleep_ms(4000);
+        EXPECT_EQ(guest.calls.size(), 3u) << "two acknowledgements and why the broker refuses";
+    });
+}
 
 TEST(MqttRequests, AMessageOutlivesTheNextConnectWhileItWaitsForItsModule) {
     run_beside_modules([] {
