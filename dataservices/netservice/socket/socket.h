@@ -187,8 +187,8 @@ class Hold {
     net_sock* so_ = nullptr;
 };
 
-net_sock* first_socket();              // of all that live, in the order of their making
-bool is_writable(const net_sock* so);  // as select sees it
+net_sock* first_socket();        // of all that live, in the order of their making
+bool is_writable(net_sock* so);  // as select sees it
 
 // The TLS layer enters itself here; its hook for UDP is `udp_rx_hook`. They are called under the
 // stack lock. A send from inside them never waits.

@@ -5,6 +5,7 @@
 #include "core/kernel/dxi/module_access.h"
 #include "dataservices/netservice/port/shares.h"
 #include "dataservices/netservice/socket/layer.h"
+#include "dataservices/netservice/socket/transport.h"
 
 using namespace sock;
 
@@ -38,18 +39,29 @@ std::uint32_t buffers_to_spare(const net_sock* so) {
     return so->so_snd.sb_cc < kSmallBacklog ? net::left_by::kBusySender : net::left_by::kBacklog;
 }
 
+// Whether a datagram to that name, or else to the socket's peer, stays in the module.
+bool is_for_loopback(net_sock* so, const mbuf* to) {
+    std::uint8_t bytes[kMbufOwnBytes] = {};
+    mbuf peer = m_view(MT_SONAME, bytes, sizeof bytes);
+    if (to == nullptr && sorequest(so, Request::kPeerName, nullptr, &peer) == 0) to = &peer;
+    const auto target = to != nullptr ? read_sockaddr(so->so_domain, to->bytes()) : std::nullopt;
+    const net_if* iface = target ? interface_with(target->address) : nullptr;
+    return iface != nullptr && iface->mib.ifType == net::kSoftwareLoopback;
+}
+
 // The datagrams that a module sends faster than the network takes them would fill the way to the
 // modem, and nobody else could send or receive. While others fill it, a few of its own still pass.
-bool is_ahead_of_network(const net_sock* so) {
+bool is_ahead_of_network(net_sock* so, const mbuf* to) {
     using namespace net::under_way;
     if (!is_atomic(so) || net::packets_under_way <= kMostForModules) return false;
     const std::uint8_t module = dxi_calling_module();
     return module != 0 &&
-           (net::under_way_of[module] > kFewOfAModule || net::packets_under_way >= kNearlyFull);
+           (net::under_way_of[module] > kFewOfAModule || net::packets_under_way >= kNearlyFull) &&
+           !is_for_loopback(so, to);
 }
 
-bool must_wait_for_buffers(const net_sock* so) {
-    return pk_free_count() <= buffers_to_spare(so) || is_ahead_of_network(so);
+bool must_wait_for_buffers(net_sock* so, const mbuf* to = nullptr) {
+    return pk_free_count() <= buffers_to_spare(so) || is_ahead_of_network(so, to);
 }
 
 class Sender {
@@ -91,7 +103,7 @@ class Sender {
     // A caller that cannot wait by its nature, as the TLS layer in a handshake, gets all there is.
     bool lacks_buffers() const {
         if (!call_.may_wait()) return pk_free_count() <= net::left_by::kSender;
-        return must_wait_for_buffers(so_);
+        return must_wait_for_buffers(so_, to_);
     }
 
     int check_state() const {
@@ -280,7 +292,7 @@ class Receiver {
 
 }  // namespace
 
-bool sock::is_writable(const net_sock* so) {
+bool sock::is_writable(net_sock* so) {
     if (so->is(kCannotSend)) return true;
     // What a send would refuse is not offered.
     const sockbuf& buffer = so->so_snd;

@@ -243,6 +243,26 @@ TEST(Udp, AModuleThatSendsFasterThanTheNetworkTakesLeavesRoomForTheOthers) {
     });
 }
 
+TEST(Udp, AModuleThatIsAheadOfTheNetworkStillReachesItself) {
+    testing_inet::run([] {
+        Tap network;
+        modem::mux_uplink_rate(10'000);
+        testing_dxi::pretend_module();
+        const Socket sender = bound(5), connected = bound(6), receiver = bound(7);
+        connected.connect(loopback(kInet, 7));
+        while (sender.send_to(at(kGateway, 9), "x") == 0) continue;
+        EXPECT_EQ(sender.send_to(loopback(kInet, 7), "by name"), 0);
+        dxi_fdset writable{};
+        dxi_fd_set(sender, &writable);
+        dxi_fd_set(connected, &writable);
+        EXPECT_EQ(dxi_select(nullptr, &writable, nullptr, 0), 1);
+        EXPECT_GT(dxi_fd_isset(connected, &writable), 0);
+        EXPECT_EQ(dxi_send(connected, "to a peer", 9, 0), 9);
+        settle();
+        for (const char* text : {"by name", "to a peer"}) EXPECT_EQ(receiver.receive(), text);
+    });
+}
+
 TEST(Udp, ABoundSocketSendsThroughItsOwnLink) {
     testing_inet::run([] {
         Tap first(0), second(1);

@@ -182,6 +182,7 @@ TEST(SslRecords, AModulesDatagramsAreNotAheadOfTheNetwork) {
     with_link(kDtls, [](Link& link) {
         testing_dxi::pretend_module();
         link.client.socket.set(sock::kSetNonBlocking);
+        net_if_get_by_index(net::kLoopbackIndex)->mib.ifType = net::kRmnet;  // a peer far away
         net::packets_under_way = 21;
         for (const auto& [own, result] : {std::pair{5, -1}, {4, 1}}) {
             net::under_way_of[1] = own;

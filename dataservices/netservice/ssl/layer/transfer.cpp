@@ -13,7 +13,7 @@ constexpr int kNoRoom = 0;
 
 // How much of a fragment a non-blocking socket takes at once. One that select calls writable always
 // takes something.
-std::uint32_t room_for(const Connection& con, const net_sock* so, std::uint32_t fragment) {
+std::uint32_t room_for(const Connection& con, net_sock* so, std::uint32_t fragment) {
     if (so->is(sock::kCannotSend)) return fragment;  // the send tells why
     if (con.is_dtls()) return sock::is_writable(so) ? fragment : 0;
     const std::uint32_t space = so->so_snd.space();
