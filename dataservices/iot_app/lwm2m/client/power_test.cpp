@@ -603,7 +603,7 @@ TEST(PowerSaving, AServerHearsOfTheClientAfterTheRestartThatItHasOrdered) {
     EXPECT_EQ(live_once(folder, "", sleeps_on), hw::kResetStatus);
 }
 
-// An update, or the registration that a busy server has refused for now.
+// An update, or the registration that a busy server has refused.
 TEST(PowerSaving, WhatARestartMakesDueOutlastsARestWithoutANetwork) {
     constexpr struct {
         coap::Code answer;
