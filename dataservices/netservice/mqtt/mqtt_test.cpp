@@ -1233,21 +1233,39 @@ TEST(MqttRequests, AConnectLeavesAModuleTheMessageThatItIsReading) {
     run_beside_modules([] {
         const Socket listener = testing_inet::listening(1883);
         Guest guest;
-        GuestClient own(guest, listener, config_of("id", false), "#");
+        mqtt_client* first = nullptr;  // the new client gets its place
+        ASSERT_EQ(dxi_Net_MQTT_New(&first), 0);
+        const mqtt_config config = config_of("id", false);
+        GuestClient own(guest, listener, config, "#");
         auto* const topic = reinterpret_cast<char*>(guest.memory->buffer);
-        const mqtt_buffers buffers{topic, topic + 8};
-        ASSERT_EQ(guest.ask(66332, own.client, net::kRegionMqtt, guest.put(buffers), 8), 0);
+        const mqtt_buffers* buffers = guest.put(mqtt_buffers{topic, topic + 8});
+        const auto hear = [&] {
+            ASSERT_EQ(guest.ask(66332, own.client, net::kRegionMqtt, buffers, 8), 0);
+            for (const std::uint32_t set_callback : {66295, 66296})
+                ASSERT_EQ(guest.ask(set_callback, own.client, guest.memory->routine), 0);
+        };
+        sleep_ms(600);
+        hear();
         std::string read;
         guest.on_call = [&] {
             sleep_ms(5000);
             read += *topic;
         };
-        own.broker->send("\x30\3\0\1t"s);
-        sleep_ms(600);
-        ASSERT_EQ(guest.ask(66290, own.client), 0);
-        own.connect(guest, listener, config_of("id", false), kResumed);
-        sleep_ms(6000);
-        EXPECT_EQ(read, "t");
+        for (const bool is_new : {false, true}) {  // the client that connects
+            own.broker->send("\x30\3\0\1t"s);
+            sleep_ms(600);
+            ASSERT_EQ(guest.ask(is_new ? 66288 : 66290, own.client), 0);
+            if (is_new) {
+                ASSERT_EQ(dxi_Net_MQTT_Destroy(first), 0);
+                mqtt_client** made = guest.put<mqtt_client*>(nullptr);
+                ASSERT_EQ(guest.ask(66287, made), 0);
+                own.client = *made;
+                hear();
+            }
+            own.connect(guest, listener, config, kResumed);
+            sleep_ms(6000);
+        }
+        EXPECT_EQ(read, "tt");
     });
 }
 

@@ -69,6 +69,11 @@ bool copy_text(const net_shm_region& region, char* buffer, std::string_view& tex
     return true;
 }
 
+// The topic that a module's callback is being told by the task, even if its client has been
+// destroyed meanwhile. No other text goes into that buffer: it could only be a subscription that a
+// blocking connect restores, which is no loss.
+const char* told_topic;
+
 // Puts the module's copies in their place, when it has buffers. False when these are of no use.
 bool move_into_buffers(const mqtt_client& client, std::string_view& topic,
                        std::string_view& payload) {
@@ -83,7 +88,7 @@ bool move_into_buffers(const mqtt_client& client, std::string_view& topic,
     }
     mqtt_buffers buffers;
     return kron_copy_from_module(region->module, &buffers, region->record, sizeof buffers) == 0 &&
-           copy_text(*region, buffers.topic, topic) &&
+           buffers.topic != told_topic && copy_text(*region, buffers.topic, topic) &&
            (payload.data() == nullptr || copy_text(*region, buffers.payload, payload));
 }
 
@@ -114,21 +119,20 @@ template <typename Callback, typename... Arguments>
 void call_and_wait(Connection& conn, mqtt_client& client, Callback callback, int reason,
                    const char* topic, Arguments... arguments) {
     if (client.module == 0) return callback(&client, reason, topic, arguments...);
-    client.awaited = topic;
+    const bool is_task = modules::current() == 0;  // else a blocking connect, in its own thread
+    if (is_task) told_topic = client.awaited = topic;
     modules::call(client.module, to_word(callback),
                   {to_word(&client), to_word(reason), to_word(topic), to_word(arguments)...},
                   nullptr, is_still_there, [&] { return give_up(conn); });
-    client.awaited = nullptr;
+    if (is_task) told_topic = client.awaited = nullptr;
 }
 
 void deliver(Connection& conn, mqtt_client& client, int reason, std::string_view topic,
              std::string_view payload, int qos, std::uint32_t subscriber) {
-    // A module's buffers hold one text, which it may still be reading. So what nobody hears stays
-    // out of them, and so does what comes while a callback is awaited: that can only be a
-    // subscription that a blocking connect restores, which is no loss.
+    // What nobody hears stays out of the buffers: the module may still be reading a message there.
     const bool is_heard =
         reason == kMessage ? client.on_message != nullptr : client.on_subscribe != nullptr;
-    if (!is_heard || conn.is_unheard || client.awaited != nullptr) return;
+    if (!is_heard || conn.is_unheard) return;
     const std::uint32_t serial = client.serial;
     if (!move_into_buffers(client, topic, payload) || client.serial != serial) return;
     if (reason != kMessage) {
