@@ -94,9 +94,9 @@ bool queue(Module* module, Call&& call) {
 
 std::optional<std::uint32_t> make_call(Thread& thread, const Call& call) {
     const Callback& callback = call.callback;
-    bool is_wanted = true;
+    bool is_wanted = call.reply.use_count() != 1;  // 1: its caller has given up
     in_firmware(thread, [&] {
-        is_wanted = callback.is_wanted == nullptr || callback.is_wanted(call.words);
+        if (callback.is_wanted != nullptr) is_wanted = is_wanted && callback.is_wanted(call.words);
     });
     if (thread.ends) kernel::thread_terminate(&thread.control);
     if (!is_wanted) return 0;

@@ -131,7 +131,7 @@ bool is_behind(std::uint32_t id);
 // Calls a function of the module and waits for its result: in the calling thread when that is the
 // module's, else in its callback thread. False when the module, or the thread, ended before.
 // `is_wanted` is that of a `Callback`, and gets the first five words. `gives_up` is asked after
-// each ten seconds of the wait: true ends it, though the function may still run or be called later.
+// each ten seconds of the wait: true ends it, though a function that has begun goes on.
 bool call(std::uint32_t id, std::uint32_t function, const std::uint32_t (&words)[8],
           std::uint32_t* result, bool (*is_wanted)(const std::uint32_t (&words)[5]) = nullptr,
           const std::function<bool()>& gives_up = nullptr);

@@ -1307,6 +1307,32 @@ TEST(MqttRequests, AModuleHearsOfAllThatABrokerAnswersAtOnce) {
     });
 }
 
+TEST(MqttRequests, AMessageThatWasGivenUpIsNotToldWithTheTextOfTheNext) {
+    run_beside_modules([] {
+        const Socket listener = testing_inet::listening(1883);
+        Guest guest;
+        const mqtt_config config = config_of("id", false);
+        GuestClient own(guest, listener, config, "#");
+        auto* const topic = reinterpret_cast<char*>(guest.memory->buffer);
+        const mqtt_buffers* buffers = guest.put(mqtt_buffers{topic, topic + 8});
+        ASSERT_EQ(guest.ask(66332, own.client, net::kRegionMqtt, buffers, 8), 0);
+        ASSERT_EQ(guest.ask(66297, own.client, guest.memory->routine), 0);
+        Client other(listener);
+        other.connect_quietly(config_of("other"));
+        guest.on_call = [&] {
+            if (guest.calls.size() == 1) sleep_ms(25'000);  // so the message waits for too long
+        };
+        ASSERT_EQ(guest.ask(66291, own.client, guest.put("t"), guest.put("x"), 1, 1, 0), 0);
+        own.broker->send("\x40\2" + own.broker->receive().substr(5, 2) + "\x30\5\0\3old"s);
+        sleep_ms(20'000);
+        own.connect(guest, listener, config, kResumed);
+        own.broker->send("\x30\3\0\1t"s);
+        sleep_ms(10'000);
+        ASSERT_EQ(guest.calls.size(), 2u);
+        EXPECT_EQ(guest.calls[1][3], 1u) << "the length of the new topic";
+    });
+}
+
 TEST(MqttRequests, AModuleThatKeepsACallbackHoldsUpNobodyElse) {
     run_beside_modules([] {
         const Socket listener = testing_inet::listening(1883);

@@ -94,8 +94,7 @@ bool move_into_buffers(const mqtt_client& client, std::string_view& topic,
 
 bool is_still_there(const std::uint32_t (&words)[5]) {
     const auto* client = reinterpret_cast<const mqtt_client*>(words[0]);
-    return is_client(client) && client->module == modules::current() &&
-           words[2] == to_word(client->awaited);
+    return is_client(client) && client->awaited != nullptr;
 }
 
 // A module that keeps its callback must not hold up the connections of others. Its own one ends, so
