@@ -315,6 +315,18 @@ TEST(Cmux, LosesNoAnswerToAHostThatReadsLate) {
     });
 }
 
+TEST(Cmux, AnswersOnOneChannelSoonWhileAnotherSendsMuch) {
+    run([] {
+        multiplex({1, 2});
+        host.stop_reading();
+        const std::string much(2000, 'x');
+        while (CMux_Tx(2, much.data(), much.size(), false) != 0) sleep_ms(20);
+        host.talk(uih(1, "AT\r"));
+        host.go_on_reading();
+        EXPECT_LT(host.talk("").find("OK"), 2500u) << "bytes: at 9600 bit/s two and a half seconds";
+    });
+}
+
 TEST(Cmux, LetsTheModuleSleepWhileItsHostDoes) {
     run([] {
         multiplex({1, 2});

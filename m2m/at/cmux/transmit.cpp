@@ -11,8 +11,9 @@ namespace {
 constexpr std::uint32_t cmuxn1 = 100;   // the most data in a frame
 constexpr std::uint32_t kBudget = 120;  // and in a pass
 constexpr std::uint32_t kRoomForStatus = 12;
-// Data leaves this much of the port's queue free, so that it never holds up the receiver.
-constexpr std::uint32_t kReserve = 2 * kLongestFrame;
+// Data waits in its channel: what is in the port's queue comes before every other channel's answer,
+// and a kilobyte takes a second at 9600 bit/s. The rest of the queue is the receiver's.
+constexpr std::uint32_t kMostAhead = 1000;
 
 std::uint32_t turn = 1;
 
@@ -35,7 +36,7 @@ std::uint32_t serve(cmux_dlc& channel, std::uint32_t budget) {
     const std::uint32_t count =
         std::min({channel.to_send.used(), cmuxn1, budget, engine.MaxInfolen});
     if (count != 0) {
-        if (!port_has_room(count + kMostFraming + kReserve)) return 0;
+        if (!port_has_room(kHwAscQueueSize - kMostAhead)) return 0;
         std::array<std::uint8_t, cmuxn1> buffer;
         const auto data = std::span(buffer).first(count);
         channel.to_send.drop(channel.to_send.peek(data));
