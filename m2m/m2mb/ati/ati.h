@@ -40,8 +40,8 @@ void m2mb_ati_release(M2MB_ATI_T* handle);  // the firmware's own: it goes, with
 // For who has taken an instance from its port and now brings it back: where it belongs. That is the
 // interface that is open for it, which will give it `port` when it closes, or else `port` itself.
 std::uint32_t m2mb_ati_way_back(std::uint32_t instance, std::uint32_t port);
-// All or nothing. 1; 0: there is no room (4095 bytes at most wait), or the handle is unknown; -1:
-// no data.
+// All or nothing. 1; 0: there is no room (4095 bytes at most wait), the handle is unknown, or a
+// channel of the multiplexer has taken the instance; -1: no data.
 // Who has not read for five seconds loses the answers for which there is no room.
 int m2mb_ati_send_cmd(M2MB_ATI_T* handle, const void* data, std::uint32_t length);
 std::uint32_t m2mb_ati_rcv_resp(M2MB_ATI_T* handle, void* buffer, std::uint32_t length);  // bytes
