@@ -10,10 +10,11 @@ constexpr std::uint32_t kLifetime = 60 * net::kTicksPerSecond;
 constexpr std::uint32_t kInUseFor = net::kTicksPerSecond;
 constexpr std::uint32_t kRetryAfter = net::kTicksPerSecond;
 constexpr std::uint32_t kMostRequests = 3;
-constexpr std::uint32_t kMostPending = 8;  // for all neighbours together
-// The module serves ten users behind the cable, and some may have fixed addresses. Too few entries
-// would cost those who download at the same time their packets.
-constexpr std::size_t kEntries = 16;
+constexpr std::uint32_t kMostPending = 8;  // for all neighbours; beyond them one packet for each
+// More than the ten users to whom the module gives an address: a customer module may tell a hall of
+// displays one after the other. With too few entries each pushes another out before its answer has
+// come, and some are never reached.
+constexpr std::size_t kEntries = 64;
 
 struct Message {
     static constexpr std::uint32_t kSize = 28;
@@ -127,12 +128,15 @@ int send_request(arp_entry& entry) {
 }
 
 // What waits for a silent neighbour is missing to everybody: the one who keeps the most gives way.
+// Each may keep one packet while there are buffers: who seldom tells many something would else
+// never reach the first ones.
 void make_room() {
     std::uint32_t waiting = 0;
     for (const arp_entry& entry : table) waiting += entry.pending.length;
     if (waiting < kMostPending) return;
     const auto longest = std::ranges::max_element(
         table, {}, [](const arp_entry& entry) { return entry.pending.length; });
+    if (longest->pending.length == 1 && pk_free_count() >= net::left_by::kNeighbours) return;
     pk_free(net_q_get(&longest->pending));
 }
 

@@ -575,18 +575,34 @@ TEST(Arp, ASilentNeighbourLeavesBuffersForOthers) {
     });
 }
 
-TEST(Arp, ASeventeenthNeighbourReplacesTheOneUsedLongestAgo) {
+TEST(Arp, FortyNeighboursEachGetTheirOnlyPacket) {
     run([] {
         Tap network;
         Cable cable;
-        for (std::uint8_t host = 11; host <= 27; ++host) {
+        const auto each = [](auto&& serve) {
+            for (std::uint8_t host = 11; host <= 50; ++host) serve(net::ipv4(192, 168, 225, host));
+        };
+        each([&](ip_addr host) { network.send(ip4_packet(kFar, host, net::kUdp, pattern(100))); });
+        EXPECT_EQ(cable.take().size(), 40u) << "questions";
+        each([&](ip_addr host) {
+            cable.send(net::kTypeArp, arp(2, kHostMac, host, kModuleMac, kModuleOnCable));
+        });
+        EXPECT_EQ(cable.take().size(), 40u);
+    });
+}
+
+TEST(Arp, ASixtyFifthNeighbourReplacesTheOneUsedLongestAgo) {
+    run([] {
+        Tap network;
+        Cable cable;
+        for (std::uint8_t host = 11; host <= 75; ++host) {
             network.send(
                 ip4_packet(kFar, net::ipv4(192, 168, 225, host), net::kUdp, pattern(1000)));
             settle();
         }
-        EXPECT_EQ(pk_free_count(), 32u - 8);
+        EXPECT_EQ(pk_free_count(), 32u - 12);
         EXPECT_EQ(arp_delete(net::ipv4(192, 168, 225, 11), nullptr), 0);
-        EXPECT_EQ(arp_delete(0, nullptr), 16);
+        EXPECT_EQ(arp_delete(0, nullptr), 64);
         EXPECT_TRUE(pools_are_full());
     });
 }

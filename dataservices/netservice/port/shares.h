@@ -19,6 +19,7 @@ inline constexpr std::uint32_t kBusySender = 10;     // whose socket holds a lit
 inline constexpr std::uint32_t kHost = 12;           // on the USB cable
 inline constexpr std::uint32_t kBacklog = 16;        // of a sender; half of them
 inline constexpr std::uint32_t kSlowFragments = 20;  // some of which may be lost
+inline constexpr std::uint32_t kNeighbours = 20;     // the only packet for each of many neighbours
 inline constexpr std::uint32_t kUnread = 20;         // datagrams; more than any sender leaves
 
 }  // namespace net::left_by
