@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "core/kernel/module/module.h"
+#include "core/kernel/signals.h"
 #include "core/kernel/testing.h"
 #include "m2m/m2mb/os/os.h"
 #include "m2m/m2mb/rm/rm.h"
@@ -199,8 +200,9 @@ TEST(Modules, ThatLoopStopNobody) {
     });
 }
 
-// Nor one that is more urgent than the firmware's worker, and always has another request for it.
-TEST(Modules, ThatKeepTheWorkerBusyStopNobody) {
+// Nor one that is more urgent than what works for it, and always has another request: the worker of
+// the module API, or any other thread of the firmware.
+TEST(Modules, ThatKeepTheFirmwareBusyStopNobody) {
     hw::clock_mode(hw::ClockMode::kHost);
     run([] {
         m2mb_os_init();
@@ -209,20 +211,44 @@ TEST(Modules, ThatKeepTheWorkerBusyStopNobody) {
         testing_kernel::spawn("less urgent", 250, [] {
             for (;; ++rounds) testing_kernel::sleep_ms(50);
         });
-        g.in_module = [] {
-            constexpr std::uint32_t kUrgent = 50;
-            kernel::thread_priority_change(kernel::current(), kUrgent, nullptr);
-            const auto work = [](std::uint32_t, void*, void*, M2MB_RM_CLIENT_T*) -> std::int32_t {
-                const std::uint64_t end = hw::clock_now() + hw::kCountsPerSecond / 200;
-                while (hw::clock_now() < end) continue;
-                return 0;
-            };
-            std::uint8_t records[2][M2MB_RM_LARGEST_RECORD]{};
-            M2MB_RM_WORK_T message{nullptr, 0, records[0], records[1], 0, work};
-            m2mb_worker_call(&message);
+        static const auto compute = [] {
+            const std::uint64_t end = hw::clock_now() + hw::kCountsPerSecond / 200;
+            while (hw::clock_now() < end) continue;
         };
-        obey(std::deque<Order>(200, Order::kReportFacts));
-        EXPECT_GT(rounds, 10);
+        static kron_signal_t asked, answered;
+        kron_signal_init(&asked);
+        kron_signal_init(&answered);
+        testing_kernel::spawn("serves", 231, [] {
+            for (;; kron_signal_set(&answered, 1)) {
+                kron_signal_wait(&asked, 1, kSignalClear);
+                compute();
+            }
+        });
+        void (*const requests[])() = {
+            [] {
+                const auto work = [](auto...) -> std::int32_t {
+                    compute();
+                    return 0;
+                };
+                std::uint8_t records[2][M2MB_RM_LARGEST_RECORD]{};
+                M2MB_RM_WORK_T message{nullptr, 0, records[0], records[1], 0, work};
+                m2mb_worker_call(&message);
+            },
+            [] {
+                kron_signal_set(&asked, 1);
+                kron_signal_wait(&answered, 1, kSignalClear);
+            },
+        };
+        for (const auto request : requests) {
+            g.in_module = [=] {
+                constexpr std::uint32_t kUrgent = 50;
+                kernel::thread_priority_change(kernel::current(), kUrgent, nullptr);
+                request();
+            };
+            rounds = 0;
+            obey(std::deque<Order>(200, Order::kReportFacts));
+            EXPECT_GT(rounds, 10);
+        }
         g.in_module = nullptr;
     });
 }

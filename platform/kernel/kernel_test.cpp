@@ -100,32 +100,46 @@ TEST(Kernel, CountsTheRestsOfThreadsThatAreEquallyUrgent) {
     EXPECT_EQ(std::vector(rests, rests + 4), (std::vector<std::uint32_t>{kWaits, kWaits, 1, 1}));
 }
 
-// Only the rests of a less urgent one that works for it give others their turn.
-TEST(Kernel, CountsTheRestsOfAThreadThatIsServed) {
-    static Semaphore asked, answered;
-    std::vector<std::uint32_t> rests;
-    run_with([&] {
-        semaphore_create(&asked, "asked", 0, sizeof asked);
-        semaphore_create(&answered, "answered", 0, sizeof answered);
-        start(1, 80, [] {
-            semaphore_get(&asked, kForever);
-            hw::busy_wait(kCountsPerTick);
-            semaphore_put(&answered);
-            semaphore_get(&asked, kForever);
-            thread_sleep(1);
-            semaphore_put(&answered);
+// A full rest takes one of the less urgent thread that works for it, whoever brings the answer,
+// unless that one is limited itself.
+TEST(Kernel, CountsTheFullRestsOfAThreadThatIsServed) {
+    static Semaphore asked, answered, brought;
+    static bool is_limited;
+    std::vector<std::uint32_t> rests, full_rests;
+    for (Semaphore* semaphore : {&asked, &answered, &brought}) {
+        semaphore_create(semaphore, "turn", 0, sizeof *semaphore);
+    }
+    for (const bool limited : {false, true}) {
+        is_limited = limited;
+        run_with([&] {
+            start(1, 80, [] {
+                scheduler.running->is_limited = is_limited;
+                semaphore_get(&asked, kForever);
+                hw::busy_wait(kCountsPerTick);
+                semaphore_put(&answered);
+                semaphore_get(&asked, kForever);
+                thread_sleep(1);
+                semaphore_put(&answered);
+            });
+            start(2, 40, [] {
+                for (;;) {
+                    semaphore_get(&answered, kForever);
+                    semaphore_put(&brought);
+                }
+            });
+            start(3, 50, [&] {
+                for (int request = 0; request < 2; ++request) {
+                    semaphore_put(&asked);
+                    semaphore_get(&brought, kForever);
+                    rests.push_back(scheduler.running->rest_count);
+                    full_rests.push_back(scheduler.running->full_rest_count);
+                }
+            });
+            thread_sleep(5);
         });
-        start(2, 50, [&] {
-            scheduler.running->served_at = 80;
-            for (int request = 0; request < 2; ++request) {
-                semaphore_put(&asked);
-                semaphore_get(&answered, kForever);
-                rests.push_back(scheduler.running->rest_count);
-            }
-        });
-        thread_sleep(5);
-    });
-    EXPECT_EQ(rests, (std::vector<std::uint32_t>{0, 1}));
+    }
+    EXPECT_EQ(rests, (std::vector<std::uint32_t>{1, 2, 1, 2}));
+    EXPECT_EQ(full_rests, (std::vector<std::uint32_t>{0, 1, 1, 2}));
 }
 
 // Neither it nor those that are more urgent than it keep the other from running.
@@ -177,6 +191,21 @@ TEST(Kernel, SharesTheTimeOfManyOwnersThatYieldToAll) {
         const Ticks end = tick_get() + kTicks;
         for (; tick_get() < end; ++steps) hw::busy_wait(kCountsPerTick / kSteps);
         EXPECT_GT(steps, kTicks * kSteps / 2);
+    });
+}
+
+TEST(Kernel, RestartsAsUrgentAsBeforeWhatEndsWhileItYieldsToAll) {
+    int runs = 0;
+    run_with([&] {
+        start(1, 90, [&] {
+            ++runs;
+            yield_to_all();
+        });
+        EXPECT_EQ(runs, 1);
+        thread_terminate(&threads[1]);
+        thread_reset(&threads[1]);
+        thread_resume(&threads[1]);
+        EXPECT_EQ(runs, 2);
     });
 }
 

@@ -48,9 +48,10 @@ void pass_on(MutexRecord& mutex) {
 }
 
 void settle_urgency(ThreadRecord& thread) {
-    std::uint32_t urgency = thread.priority;
+    const bool is_modest = thread.modest.is_set();
+    std::uint32_t urgency = is_modest ? kLowestPriority : thread.priority;
     for (const MutexRecord* mutex = thread.owned; mutex != nullptr; mutex = mutex->next_owned) {
-        const bool counts = mutex->inherit && !thread.modest.is_set();
+        const bool counts = mutex->inherit && !is_modest;
         const ThreadRecord* waiter = counts ? mutex->waiters.most_urgent() : nullptr;
         if (waiter != nullptr) urgency = std::min(urgency, waiter->urgency);
     }

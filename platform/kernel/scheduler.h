@@ -39,13 +39,17 @@ struct ThreadRecord final : Record {
     std::uint32_t urgency = 0;  // the priority, or what it inherits
     bool holds = false;  // has run since it became ready: its threshold counts until it waits
     std::uint32_t run_count = 0;
-    std::uint32_t rest_count = 0;  // pauses that gave less urgent threads their turn
-    std::uint32_t served_at = 0;   // urgency of one that works for it: its turns are not theirs
+    // Pauses that gave less urgent threads their turn. A full one gave it also to those that are
+    // less urgent than whoever worked for this one meanwhile.
+    std::uint32_t rest_count = 0;
+    std::uint32_t full_rest_count = 0;
+    std::uint32_t served_at = 0;  // the least urgency of those that worked for it
+    bool is_limited = false;  // a module's, which has to rest by itself: its work is not counted
     Ticks slice = 0;
     Ticks slice_left = 0;  // 0: all of it
     bool slice_over = false;
     MutexRecord* owned = nullptr;
-    Deadline modest;  // until then it inherits nothing from those who wait for its mutexes
+    Deadline modest;  // until then it is the least urgent, whatever it has and inherits
 
     // Its place in the list of its level or of the object it waits for.
     ThreadRecord* next = nullptr;
@@ -107,8 +111,8 @@ void rest();  // likewise, and counts its rests: not for one that has ended
 // The running thread has ended: `leave` gives its stack back.
 void end_running();
 void yield();
-// As `thread_relinquish`, to all that are as urgent as the thread's own priority: what it inherits
-// does not count for some ticks. So it cannot keep the others from running, nor they it.
+// As `thread_relinquish`, to all: neither its priority nor what it inherits counts for some ticks.
+// So it cannot keep the others from running, nor they it.
 void yield_to_all();
 void switch_if_due();
 

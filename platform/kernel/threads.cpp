@@ -60,6 +60,7 @@ bool prepare(ThreadRecord& thread) {
     if (!thread.stack) return false;
     context_make(thread.context, thread.stack, thread_main);
     thread.state = ThreadState::kSuspended;
+    thread.urgency = thread.priority;
     thread.masked = false;
     thread.slice_left = 0;
     return true;
@@ -97,7 +98,7 @@ Status thread_create(Thread* thread, const ThreadSetup& setup, std::size_t block
     auto owned = std::make_unique<ThreadRecord>();
     ThreadRecord& record = *owned;
     record.setup = setup;
-    record.priority = record.urgency = setup.priority;
+    record.priority = setup.priority;
     record.threshold = setup.threshold;
     record.slice = setup.time_slice;
     record.deadline.owner = &record;

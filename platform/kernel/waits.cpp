@@ -5,8 +5,10 @@
 namespace kernel {
 namespace {
 
-// Of each urgency: how often the last ready thread has given less urgent ones their turn.
-std::array<std::uint32_t, ReadyThreads::kNone> rests;
+// The last ready thread of an urgency rests when it gives less urgent ones their turn. The number
+// of the last rest, and that of each urgency.
+std::uint64_t last_rest;
+std::array<std::uint64_t, ReadyThreads::kNone> rests;
 
 // The more threads do so in turn, the longer each does: others get most of the time.
 Ticks modest_ticks() {
@@ -15,6 +17,14 @@ Ticks modest_ticks() {
         if (find<ThreadRecord>(thread)->modest.is_set()) ticks += 2;
     }
     return ticks;
+}
+
+// How urgent is what has worked for a thread that is woken now: the running one, or whoever worked
+// for that one before, whichever is less urgent.
+std::uint32_t working_at() {
+    const ThreadRecord* self = scheduler.running;
+    if (self == nullptr || hw::processor.depth != 0) return 0;
+    return self->is_limited ? self->served_at : std::max(self->urgency, self->served_at);
 }
 
 Status block(ThreadState state, Ticks wait, Status late) {
@@ -31,12 +41,16 @@ Status block(ThreadState state, Ticks wait, Status late) {
 
 void rest() {
     ThreadRecord& self = *scheduler.running;
-    const std::uint32_t urgency = std::max(self.urgency, self.served_at);
-    std::uint32_t& all_rest = rests[urgency];
-    const std::uint32_t before = all_rest;
-    if (scheduler.ready.top() > urgency) ++all_rest;
+    const std::uint64_t before = last_rest;
+    const std::uint32_t urgency = self.urgency;
+    const std::uint32_t next = scheduler.ready.top();
+    if (next > urgency) rests[urgency] = ++last_rest;
+    self.served_at = 0;
     leave();
-    if (all_rest != before) ++self.rest_count;
+    if (rests[urgency] <= before) return;
+    ++self.rest_count;
+    const std::uint32_t least = std::max(urgency, self.served_at);
+    if (next > least || rests[least] > before) ++self.full_rest_count;
 }
 
 Status wait_for(Record& object, Ticks wait, Status late, void* request, bool in_front) {
@@ -65,8 +79,8 @@ Status thread_sleep(Ticks ticks) {
 void yield_to_all() {
     const KernelCall call;
     ThreadRecord& self = *scheduler.running;
-    if (self.urgency != self.priority) {
-        ++rests[self.urgency];  // for those who wait for its mutexes
+    if (self.urgency != kLowestPriority) {
+        rests[self.urgency] = ++last_rest;  // for those who wait for it
         deadline_set(self.modest, tick_now() + modest_ticks());
         settle_urgency(self);
     }
@@ -88,6 +102,7 @@ void drop_wait(ThreadRecord& thread) {
 void end_wait(ThreadRecord& thread, Status result) {
     drop_wait(thread);
     thread.result = result;
+    thread.served_at = working_at();
     if (thread.suspend_later) {
         thread.suspend_later = false;
         thread.state = ThreadState::kSuspended;

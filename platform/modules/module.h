@@ -72,12 +72,14 @@ struct Thread final : Item, Side {
     bool is_parked = false;                 // it waits for the debugger
     void (*wake)(void* context) = nullptr;  // ends the wait of its request
     void* wake_context = nullptr;
-    // In ticks of the host: when it last left time to less urgent threads, and when it masked
-    // interrupts.
+    // In ticks of the host: when it last left time to less urgent threads, when also to those that
+    // are less urgent than what works for it, and when it masked interrupts.
     std::uint32_t rested = 0;
+    std::uint32_t fully_rested = 0;
     std::uint32_t masked = 0;
-    std::uint32_t gave_way = 0;       // likewise, to those that are as little urgent
-    std::uint32_t rests = 0;          // as the kernel counts them
+    std::uint32_t gave_way = 0;  // likewise, to those that are as little urgent
+    std::uint32_t rests = 0;     // as the kernel counts them
+    std::uint32_t full_rests = 0;
     std::optional<Urgency> set_back;  // what it had before it ran for too long
 };
 

@@ -71,13 +71,6 @@ void on_unload(void (*unloaded)(const Instance& instance));
 bool is_ending();
 // `wake` is called when that becomes so, with interrupts masked. Null: nothing is called.
 void set_waker(void (*wake)(void* context), void* context);
-// While it lives, a thread of the firmware with that priority works for the calling one. So a wait
-// leaves time to others only as far as that one does.
-struct Served {
-    explicit Served(std::uint32_t priority);
-    ~Served();
-    Served(const Served&) = delete;
-};
 // For the log, when the thread does not come back: more about its request than the id.
 void note_request(std::uint32_t detail);
 

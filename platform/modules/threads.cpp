@@ -28,9 +28,17 @@ std::unordered_map<const kernel::Thread*, Thread*>& threads() {
     return all;
 }
 
+void begin_turn(Thread& thread) {
+    thread.rested = thread.fully_rested = thread.masked = host_ticks();
+}
+
 void note_rest(Thread& thread) {
     const std::uint32_t rests = kernel::scheduler.running->rest_count;
+    const std::uint32_t full_rests = kernel::scheduler.running->full_rest_count;
     if (std::exchange(thread.rests, rests) != rests) thread.rested = thread.masked = host_ticks();
+    if (std::exchange(thread.full_rests, full_rests) != full_rests) {
+        thread.fully_rested = thread.rested;
+    }
 }
 
 void thread_main(std::uint32_t input) {
@@ -39,7 +47,8 @@ void thread_main(std::uint32_t input) {
     thread.requests = 0;
     thread.ends = thread.suspends = thread.is_parked = thread.is_served = false;
     thread.wake = nullptr;
-    thread.rested = thread.masked = host_ticks();
+    kernel::scheduler.running->is_limited = true;
+    begin_turn(thread);
     bring_forward(thread);
     thread.body(thread);
 }
@@ -75,8 +84,10 @@ void limit_run(Thread& thread) {
         if (now - thread.masked <= kLongestMask) return;
         kernel::interrupts(kernel::Posture::kOpen);
     }
-    if (now - thread.rested < kLongRun) return;
-    if (!thread.set_back) {
+    if (now - thread.fully_rested < kLongRun) return;
+    // One that only always has another request for the firmware keeps its priority: where others
+    // keep the firmware busy, too, it must not wait for the end of that.
+    if (now - thread.rested >= kLongRun && !thread.set_back) {
         thread.set_back = urgency(thread);
         kernel::thread_priority_change(&thread.control, kernel::kLowestPriority, nullptr);
     }
@@ -120,9 +131,6 @@ void set_waker(void (*wake)(void* context), void* context) {
     thread->wake = wake;
     thread->wake_context = context;
 }
-
-Served::Served(std::uint32_t priority) { kernel::scheduler.running->served_at = priority; }
-Served::~Served() { kernel::scheduler.running->served_at = 0; }
 
 void note_request(std::uint32_t detail) {
     if (Thread* thread = thread_of(kernel::current())) thread->detail = detail;
@@ -236,7 +244,7 @@ void park(Thread& thread) {
     thread.is_parked = true;
     kernel::semaphore_get(&never, kernel::kForever);
     thread.is_parked = false;
-    thread.rested = thread.masked = host_ticks();
+    begin_turn(thread);
 }
 
 void unpark_all() {

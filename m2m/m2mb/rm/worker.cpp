@@ -3,7 +3,6 @@
 #include "core/kernel/signals.h"
 #include "m2m/m2mb/os/making.h"
 #include "m2m/m2mb/rm/support.h"
-#include "platform/modules/modules.h"
 
 namespace {
 
@@ -54,7 +53,6 @@ bool start_worker() {
 
 std::int32_t m2mb_worker_call(M2MB_RM_WORK_T* message) {
     if (message == nullptr) return M2MB_REQIND_FAILED;
-    const modules::Served served(kPriority);
     Call call{*message};
     kron_signal_init(&call.done);
     const Call* address = &call;
