@@ -10,11 +10,11 @@ constexpr std::uint32_t kLifetime = 60 * net::kTicksPerSecond;
 constexpr std::uint32_t kInUseFor = net::kTicksPerSecond;
 constexpr std::uint32_t kRetryAfter = net::kTicksPerSecond;
 constexpr std::uint32_t kMostRequests = 3;
-constexpr std::uint32_t kMostPending = 8;  // for all neighbours; beyond them one packet for each
 // More than the ten users to whom the module gives an address: a customer module may tell a hall of
 // displays one after the other. With too few entries each pushes another out before its answer has
 // come, and some are never reached.
 constexpr std::size_t kEntries = 64;
+constexpr std::uint32_t kMostPending = kEntries;  // for all neighbours, so that each has its packet
 
 struct Message {
     static constexpr std::uint32_t kSize = 28;
@@ -127,16 +127,13 @@ int send_request(arp_entry& entry) {
     return net::kQueued;
 }
 
-// What waits for a silent neighbour is missing to everybody: the one who keeps the most gives way.
-// Each may keep one packet while there are buffers: who seldom tells many something would else
-// never reach the first ones.
+// The neighbour who keeps the most gives way.
 void make_room() {
     std::uint32_t waiting = 0;
     for (const arp_entry& entry : table) waiting += entry.pending.length;
     if (waiting < kMostPending) return;
     const auto longest = std::ranges::max_element(
         table, {}, [](const arp_entry& entry) { return entry.pending.length; });
-    if (longest->pending.length == 1 && pk_free_count() >= net::left_by::kNeighbours) return;
     pk_free(net_q_get(&longest->pending));
 }
 
@@ -169,9 +166,12 @@ int arp_resolve_send(net_pkt* packet, ip_addr next_hop) {
     if (next_hop == net::kLoopback) resolve(entry, iface->mac());
     if (entry.is_resolved) return et_send(packet, entry);
 
-    if (pk_free_count() <= net::left_by::kNeighbour) net::free_all(entry.pending);
-    make_room();
-    net_q_put(&entry.pending, packet);
+    // Outside the pools: the buffers that wait for silent neighbours would be missing to everybody.
+    if (net_pkt* copy = pk_copy_apart(packet)) {
+        make_room();
+        net_q_put(&entry.pending, copy);
+    }
+    pk_free(packet);
     return known != nullptr ? net::kQueued : send_request(entry);
 }
 

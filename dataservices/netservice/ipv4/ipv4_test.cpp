@@ -565,8 +565,8 @@ TEST(Arp, ASilentNeighbourLeavesBuffersForOthers) {
             for (int i = 0; i < count; ++i) network.send(packet);
             settle();
         };
-        send_to(20, 30);
-        EXPECT_EQ(pk_free_count(), 32u - 8);
+        send_to(20, 70);
+        EXPECT_TRUE(pools_are_full());
         send_to(21, 2);
         cable.take();
         cable.send(net::kTypeArp,
@@ -600,7 +600,6 @@ TEST(Arp, ASixtyFifthNeighbourReplacesTheOneUsedLongestAgo) {
                 ip4_packet(kFar, net::ipv4(192, 168, 225, host), net::kUdp, pattern(1000)));
             settle();
         }
-        EXPECT_EQ(pk_free_count(), 32u - 12);
         EXPECT_EQ(arp_delete(net::ipv4(192, 168, 225, 11), nullptr), 0);
         EXPECT_EQ(arp_delete(0, nullptr), 64);
         EXPECT_TRUE(pools_are_full());

@@ -7,7 +7,7 @@
 // Of the 32 largest packet buffers, whose free ones `pk_free_count` tells.
 namespace net::left_by {
 
-inline constexpr std::uint32_t kNeighbour = 2;   // what waits for a neighbour's address
+inline constexpr std::uint32_t kNeighbour = 2;   // the question for a neighbour's address
 inline constexpr std::uint32_t kTcpSegment = 2;  // that arrives
 inline constexpr std::uint32_t kSender = 3;      // whose socket holds nothing yet
 inline constexpr std::uint32_t kRepair = 4;      // of a stream in which segments are missing
@@ -19,7 +19,6 @@ inline constexpr std::uint32_t kBusySender = 10;     // whose socket holds a lit
 inline constexpr std::uint32_t kHost = 12;           // on the USB cable
 inline constexpr std::uint32_t kBacklog = 16;        // of a sender; half of them
 inline constexpr std::uint32_t kSlowFragments = 20;  // some of which may be lost
-inline constexpr std::uint32_t kNeighbours = 20;     // the only packet for each of many neighbours
 inline constexpr std::uint32_t kUnread = 20;         // datagrams; more than any sender leaves
 
 }  // namespace net::left_by
