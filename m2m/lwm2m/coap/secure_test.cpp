@@ -221,6 +221,30 @@ TEST(SecureAgent, AServerHearsOfANewAddressBeforeAnyNotification) {
     });
 }
 
+TEST(SecureAgent, AServerHearsOfANewAddressFirstAlsoBehindAnAnswerToTheOldOne) {
+    run([] {
+        provision("1");
+        Secure one;
+        one.accept_registration(14);
+        one.server->context.write(bytes(encoded(
+            {.code = coap_kit::kGet, .id = 1000, .uri_path = "1/1/5", .observe = 0, .accept = 0})));
+        one.run_for(3);
+        one.server->read.clear();
+        one.agent.server().is_update_required = true;
+        one.run_for(2);
+        Lwm2mServer_NoteNewCall(one.agent.core(), true);
+        TarnStaticClient_WriteServerValue(one.agent.client, 1, 5, 7);
+        one.answer(68);
+        one.run_for(8);
+        EXPECT_EQ(2, one.server->connections);
+        for (const std::string& data : one.server->read) {
+            EXPECT_EQ("rd/5a", Datagram{.data = data}.path());
+        }
+        one.answer(68);
+        EXPECT_EQ("7", Datagram{.data = one.server->read.back()}.payload());
+    });
+}
+
 // It has sent a message because it could not reach the agent by the old one. The next messages,
 // which have waited with the first, leave the new session alone.
 TEST(SecureAgent, AServerThatWakesItGetsANewSessionAtOnce) {

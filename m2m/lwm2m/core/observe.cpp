@@ -342,7 +342,10 @@ void Lwm2m_LoseNotification(Lwm2mCoreContext* context, int message_id) {
 void Lwm2m_TellLostAgain(Lwm2mCoreContext* context, int short_server_id) {
     if (context == nullptr) return;
     Server* record = Lwm2mServer_Find(context, short_server_id);
-    if (record != nullptr) record->is_session_doubtful = false;
+    // The answer may have come to an address that the agent has left since.
+    if (record != nullptr) {
+        record->is_session_doubtful = (record->update_content & kUpdateAddress) != 0;
+    }
     for (Observation& observation : all(context)) {
         const bool is_given_up = observation.lost_repetitions >= kMostRepetitions;
         if ((observation.loss != Loss::kUntilAnswer && !is_given_up) ||

@@ -102,7 +102,7 @@ int read_handler(Lwm2mCoreContext* context, int, int instance, int resource, int
 
 // ---- Writing: each answers the bytes taken, or -1
 
-// A registration or an update that is on its way has left without the new value: another follows.
+// A registration or an update that is on its way has left without the news: another follows.
 void request_update(Server* record, int content) {
     if (!record->has_registration() && record->state != State::kRegistering) return;
     record->is_update_required = true;
@@ -388,14 +388,19 @@ bool Lwm2mServer_IsDisabled(const Lwm2mCoreContext* context, int short_server_id
 }
 
 void Lwm2mServer_CheckSession(Lwm2mCoreContext* context, int short_server_id) {
+    Server* record = Lwm2mServer_Find(context, short_server_id);
+    if (record == nullptr || !record->has_registration()) return;
+    record->is_update_required |= record->state != State::kUpdatingRegistration;
+    record->is_session_doubtful = true;
+}
+
+void Lwm2mServer_NoteNewCall(Lwm2mCoreContext* context, bool has_new_address) {
     if (context == nullptr) return;
     for (Server& record : all(context)) {
-        const bool is_meant =
-            short_server_id == kNoServer || record.short_server_id == short_server_id;
-        if (!is_meant || !record.has_registration()) continue;
-        record.is_update_required |=
-            short_server_id == kNoServer || record.state != State::kUpdatingRegistration;
-        record.is_session_doubtful = true;
+        if (record.has_registration() && !has_new_address) continue;
+        record.is_update_required = true;
+        record.update_content |= kUpdateAddress;
+        record.is_session_doubtful |= record.has_registration();
     }
 }
 

@@ -45,6 +45,7 @@ inline constexpr int kUpdateLifetime = 1;
 inline constexpr int kUpdateBinding = 2;
 inline constexpr int kUpdateObjects = 4;
 inline constexpr int kUpdateNumber = 8;
+inline constexpr int kUpdateAddress = 16;  // which the update itself tells
 
 inline constexpr std::int32_t kOneDaySeconds = 86400;
 
@@ -59,6 +60,7 @@ struct Server : ListHead {
     std::uint64_t last_wake_up_ms = 0;
     std::int32_t attempts = 0;
     std::int32_t retry_wait_ms = 0;
+    bool has_refused = false;         // the last request; otherwise it was silent
     std::int32_t update_wait_ms = 0;  // between repetitions of one that nobody answers
     bool is_back = false;             // has asked something since it answers no updates
     bool is_update_required = false;  // until the next one leaves
@@ -122,9 +124,11 @@ bool Lwm2mServer_IsRegistered(const Lwm2mCoreContext* context, int short_server_
 bool Lwm2mServer_IsNotRegistered(const Lwm2mCoreContext* context, int short_server_id);
 bool Lwm2mServer_IsDisabled(const Lwm2mCoreContext* context, int short_server_id);
 // A server that may have lost its session gets an update before anything else, over a new one.
-// With `kNoServer` each does, as the agent has a new address: also behind an update that is on its
-// way, whose answer may have come to the old one.
 void Lwm2mServer_CheckSession(Lwm2mCoreContext* context, int short_server_id);
+// The agent has a new data call. A server that has left its registration without an answer is asked
+// again at once. After a new address the others get an update, as above: also behind a request that
+// is on its way, whose answer may have come to the old one.
+void Lwm2mServer_NoteNewCall(Lwm2mCoreContext* context, bool has_new_address);
 // A server that asks something is there again: an update that it has left without an answer is
 // repeated soon, but only once, as one that goes on asking may still answer none.
 void Lwm2mServer_NoteRequest(Lwm2mCoreContext* context, int short_server_id);

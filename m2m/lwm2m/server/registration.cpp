@@ -157,13 +157,25 @@ class Step {
         return elapsed_ >= (is_woken_up() ? kWokenUpdateTimeoutMs : kUpdateTimeoutMs);
     }
 
+    bool is_pause_over() const {
+        return elapsed_ >= std::max<Milliseconds>(server_.retry_wait_ms, kShortestRetryWaitMs);
+    }
+
+    // After a new data call: the silence may have been that of the last one.
+    bool is_worth_an_early_attempt() const {
+        return !server_.has_refused && (server_.update_content & kUpdateAddress) != 0;
+    }
+
     void begin_registration() {
         if (!brant_lwm2m_get_network_ready()) return;
         announce();
         if (!may_send_anew()) return;
         send_register(context_, server_);
-        const Milliseconds attempts = ++server_.attempts;
+        // An early attempt does not count, and the pause goes on while its answer may come: where
+        // calls are short, the agent would else soon give up, or never get that far.
+        if (server_.attempts != 0 && !is_pause_over()) return enter_retry(server_);
         server_.last_attempt_ms = now_;
+        const Milliseconds attempts = ++server_.attempts;
         server_.retry_wait_ms = std::min<Milliseconds>(
             server_.retry_wait_ms + hw::spread(attempt_timeout() * attempts * attempts),
             kLongestRetryWaitMs);
@@ -181,8 +193,7 @@ class Step {
         if (server_.attempts >= brant_lwm2m_appconfig_get_dm_max_attempts()) {
             enter(server_, State::kRegisterFailed);
             server_.attempts = 0;
-        } else if (elapsed_ >=
-                   std::max<Milliseconds>(server_.retry_wait_ms, kShortestRetryWaitMs)) {
+        } else if (is_pause_over() || is_worth_an_early_attempt()) {
             server_.state = State::kRegister;
         }
     }

@@ -184,7 +184,7 @@ TEST(AgentRegistration, ANewAddressEndsTheLongPausesBetweenUpdates) {
         network.await(agent, 700);
         agent.run_for(70'000);
         network.heard.clear();
-        Lwm2mServer_CheckSession(agent.core(), kNoServer);
+        Lwm2mServer_NoteNewCall(agent.core(), true);
         EXPECT_EQ("rd/5a", network.await(agent).path());
     });
 }
@@ -194,12 +194,14 @@ TEST(AgentRegistration, ANewAddressIsToldAlsoWhenAnAnswerToTheOldOneComesBehindI
         provision(kAgentAtt);
         Network network;
         Agent agent;
-        network.accept_registration(agent);
-        agent.server().is_update_required = true;
-        const Datagram update = network.await(agent);
-        Lwm2mServer_CheckSession(agent.core(), kNoServer);
-        network.answer(update, 204);
-        EXPECT_EQ("rd/5a", network.await(agent).path());
+        for (const int answer : {201, 204}) {  // to its registration, and to the update behind that
+            const Datagram request = network.await(agent);
+            Lwm2mServer_NoteNewCall(agent.core(), true);
+            network.answer(request, answer);
+        }
+        network.answer(network.await(agent), 204);
+        agent.run_for(120'000);
+        EXPECT_TRUE(network.heard.empty()) << "it is told once";
     });
 }
 
@@ -218,6 +220,61 @@ TEST(AgentRegistration, AServerThatIsSilentForDaysIsTriedEveryHour) {
         agent.server().attempts = 100;
         const Datagram last = next();
         EXPECT_NEAR(3600, next().at_s - last.at_s, 1.1);
+    });
+}
+
+TEST(AgentRegistration, AnEarlyAttemptOverANewCallLeavesTheOthersAtTheirTimes) {
+    run([] {
+        provision(kAgentAtt);
+        Network network;
+        Agent agent;
+        const auto next = [&](int patience_s = 1000) {
+            const double at_s = network.await(agent, patience_s).at_s;
+            agent.run_for(30'000);
+            network.heard.clear();  // its repetitions
+            return at_s;
+        };
+        next();
+        next();
+        const double third_s = next(), pause_s = agent.server().retry_wait_ms / 1000.0;
+        for (int call = 0; call < 3; ++call) {
+            agent.run_for(60'000);
+            Lwm2mServer_NoteNewCall(agent.core(), false);
+            next(5);
+        }
+        EXPECT_EQ(3, agent.server().attempts);
+        EXPECT_NEAR(third_s + pause_s, next(), 1.1);
+        EXPECT_EQ(4, agent.server().attempts);
+    });
+}
+
+TEST(AgentRegistration, ANewCallLeavesThePauseBehindARefusalAlone) {
+    run([] {
+        provision(kAgentAtt);
+        Network network;
+        Agent agent;
+        const auto is_left_alone_after = [&](int refusal) {
+            const Datagram request = network.await(agent);
+            Lwm2mServer_NoteNewCall(agent.core(), true);
+            network.answer(request, refusal);
+            agent.run_for(30'000);
+            Lwm2mServer_NoteNewCall(agent.core(), true);
+            agent.run_for(25'000);
+            return std::exchange(network.heard, {}).empty();
+        };
+        const auto bring_early_attempt = [&] {
+            network.await(agent, 1000);
+            agent.run_for(50'000);
+            network.heard.clear();  // its repetitions
+            Lwm2mServer_NoteNewCall(agent.core(), true);
+        };
+        EXPECT_TRUE(is_left_alone_after(503));
+        bring_early_attempt();
+        EXPECT_TRUE(is_left_alone_after(503)) << "at the end of the pause that it is in";
+        bring_early_attempt();
+        network.accept_registration(agent);
+        agent.server().is_update_required = true;
+        EXPECT_TRUE(is_left_alone_after(404)) << "an update";
     });
 }
 

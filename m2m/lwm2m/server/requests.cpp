@@ -119,7 +119,7 @@ void HandleRegisterResponse(Lwm2mCoreContext* context, int short_server_id,
     if (answer.code == kCreated && fits) return take_registration(context, *server, answer.path);
 
     AGENT_TRACE(ERROR, "Registration Failed! %d\n", answer.code);
-    enter_retry(*server);
+    enter_retry(*server, answer.code != 0);
     tell_host("REG_FAILURE", *server);
     if (is_skipped(*server, kSkipRetries)) {
         AGENT_TRACE(LOG, "SKIP Registration RETRIES to REPO server (forever)");
@@ -141,11 +141,11 @@ void HandleRegisterUpdateResponse(Lwm2mCoreContext* context, int short_server_id
         // been away for so long, may be gone again.
         const bool is_over = server->lifetime_left_ms(Lwm2mCore_GetTickCountMs()) < 0;
         if (answer.code == kNotFound && is_over) return enter(*server, State::kRegister);
-        return enter_retry(*server);
+        return enter_retry(*server, true);
     }
-    note_registered(context, *server);
     // What has changed since this update left is for the next one.
     if (!server->is_update_required) server->update_content = 0;
+    note_registered(context, *server);
     server->is_update_required |= take_new_number(*server);
     enter(*server, State::kRegistered);
 }
@@ -244,6 +244,7 @@ bool is_woken_from_silence(const Server& server) {
 
 void send_register(Lwm2mCoreContext* context, Server& server) {
     const int id = server.short_server_id;
+    server.update_content = 0;
     if (is_skipped(server, kSkipAlways)) {
         AGENT_TRACE(LOG, "SKIP Registration to REPO server (forever)");
         return enter(server, State::kNotRegistered);
@@ -265,7 +266,6 @@ void send_register(Lwm2mCoreContext* context, Server& server) {
     coap_CloseSessionByUri(server_uri.c_str());
     AGENT_TRACE(LOG, "Register: POST %s\n", uri.c_str());
     AGENT_TRACE(DEBUG, "Registration: POST[%d] %s %s.", id, uri.c_str(), links.c_str());
-    server.update_content = 0;
     send(server, Method::kPost, uri, HandleRegisterResponse, &links);
     server.state = State::kRegistering;
     tell_host("REGISTERING", server);
@@ -299,8 +299,10 @@ void send_deregister(Lwm2mCoreContext* context, Server& server) {
     server.state = server.state == State::kSuspend ? State::kSuspending : State::kDeregistering;
 }
 
-void enter_retry(Server& server) {
+void enter_retry(Server& server, bool has_refused) {
     enter(server, State::kRegisterFailedRetry);
+    server.has_refused = has_refused;
+    if (has_refused) server.last_attempt_ms = Lwm2mCore_GetTickCountMs();
     AGENT_TRACE(WARNING, "******* Change status to RegisterFailedRetry. Attempts %d *******",
                 server.attempts);
 }

@@ -19,7 +19,8 @@ inline void enter(Server& server, State state) {
     server.state = state;
     server.is_event_announced = false;
 }
-void enter_retry(Server& server);
+// The pause behind a refusal begins with it, and no new data call cuts it short.
+void enter_retry(Server& server, bool has_refused = false);
 
 void tell_host(const char* text, const Server& server);
 // The operator VZW's servers read in their Server instance whether the agent is registered.

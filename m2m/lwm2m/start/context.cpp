@@ -120,8 +120,8 @@ struct Context {
         if (!getTaskLwm2mCidNotify(task) && address == tries.address) return;
         if (!TarnStaticClient_SetCid(cid)) return;
         setTaskLwm2mCidNotify(task, 0);
-        if (std::exchange(tries.address, address) == address) return;
-        Lwm2mServer_CheckSession(TarnStaticClient_GetCore(client), kNoServer);
+        const bool has_new_address = std::exchange(tries.address, address) != address;
+        Lwm2mServer_NoteNewCall(TarnStaticClient_GetCore(client), has_new_address);
     }
 };
 

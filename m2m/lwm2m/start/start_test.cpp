@@ -353,6 +353,21 @@ TEST(AgentLoop, TellsItsServerOfANewAddressAtOnce) {
     });
 }
 
+TEST(AgentLoop, AsksASilentServerAtOnceOverANewCall) {
+    run([](Peer& server) {
+        provision(kAgentBrn);
+        start();
+        server.is_silent = true;
+        EXPECT_EQ("OK", ask("#LWM2MENA=1"));
+        server.serve(1000);  // its pauses have some ten minutes by then
+        script("net none");
+        server.serve(20);
+        server.is_silent = false;
+        script("net home");
+        EXPECT_EQ("POST rd", server.serve(30));
+    });
+}
+
 TEST(AgentLoop, RegistersAsSoonAsThereIsANetwork) {
     run([](Peer& server) {
         provision(kAgentBrn);
