@@ -278,6 +278,10 @@ inline Code counted(Code code) {
     return code;
 }
 
+// Not while its client connects to another broker: what came then would be lost. It waits, for the
+// client if that connect fails, else at the broker.
+bool has_listener(const Connection& conn);
+
 // ---- Between the engine's sources, with the connection locked
 
 void set_dying(Connection& conn);

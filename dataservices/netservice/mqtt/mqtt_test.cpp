@@ -1182,6 +1182,33 @@ TEST(MqttRequests, AMessageOutlivesTheNextConnectWhileItWaitsForItsModule) {
     });
 }
 
+// If the other broker refuses, the module hears it then; else the first one keeps it.
+TEST(MqttRequests, AMessageThatComesWhileAModuleConnectsElsewhereIsAcknowledgedOnlyIfItIsHeard) {
+    run_beside_modules([] {
+        const Socket here = testing_inet::listening(1883), there = testing_inet::listening(1884);
+        Guest guest;
+        const GuestClient own(guest, here, config_of("id"));
+        sleep_ms(600);
+        const auto answered_when = [&](const std::string& answer) {
+            const Task serving([&] {
+                const Socket next = there.accept();
+                next.receive();
+                own.broker->send("\x32\5\0\1t\0\1"s);
+                sleep_ms(1200);
+                next.send(answer);
+                sleep_ms(1200);
+            });
+            guest.ask(66289, own.client, guest.put(config_of("id", true, 1884)));
+            sleep_ms(1200);
+            return own.broker->receive();
+        };
+        EXPECT_EQ(answered_when("\x20\2\0\5"s), "\x40\2\0\1"s);
+        EXPECT_EQ(guest.calls.size(), 1u);
+        EXPECT_EQ(answered_when(kAccepted), "\xe0\0"s);
+        EXPECT_EQ(guest.calls.size(), 1u);
+    });
+}
+
 // Modules are numbered as they start, which another one on the list can change.
 TEST(MqttRequests, AModuleGetsItsOwnSubscriptionsBackWhateverItsNumber) {
     run_beside_modules([] {

@@ -227,7 +227,8 @@ bool mqtt_process_conn_rx(Connection& conn) {
         // An owner that is behind would lose callbacks: after an outage, a broker acknowledges
         // thousands at once. But the broker's greeting cannot wait for that.
         const bool is_greeted = conn.state == State::kMqttConnected;
-        if (is_greeted && modules::is_behind(conn.config.owner)) return false;
+        if (is_greeted && (!has_listener(conn) || modules::is_behind(conn.config.owner)))
+            return false;
         Buffer packet;
         const Arrival got = read_packet(conn, packet);
         if (got == Arrival::kNotYet) return true;

@@ -263,6 +263,12 @@ bool mqtt::is_client(const mqtt_client* client) {
     });
 }
 
+bool mqtt::has_listener(const Connection& conn) {
+    bool is_heard = false;
+    for_each_client_of(&conn, [&](mqtt_client&) { is_heard = true; });
+    return is_heard;
+}
+
 int mqtt::new_client(mqtt_client** out, std::uint32_t module) {
     static std::uint32_t last_serial;
     const auto slot = std::ranges::find(clients(), 0u, &mqtt_client::serial);

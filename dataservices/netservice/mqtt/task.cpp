@@ -66,7 +66,7 @@ void serve(Connection& conn, const Sets& ready) {
     if (conn.is_with_caller) return;
     if (has_terminated(conn)) destroy(conn);
     if (is_unanswered(conn)) set_dying(conn);
-    if (conn.state == State::kDying) tell(conn, kLost);
+    if (conn.state == State::kDying && has_listener(conn)) tell(conn, kLost);
 }
 
 }  // namespace
