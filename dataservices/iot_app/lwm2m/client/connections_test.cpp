@@ -118,6 +118,34 @@ TEST(Connections, AnIdentityThatWouldChangeTheTableIsRefused) {
     });
 }
 
+// A start takes the certificates that a station has written. Where the power goes meanwhile, the
+// next one does.
+TEST(Connections, NoPowerCutLeavesTheKeyOfACertificateInItsFile) {
+    constexpr char kKeyFile[] = "/datatx/ssl/101_cert_key.pem";
+    const testing_tls::Party device = testing_tls::make({.name = "device"});
+    const auto provide = [&] {
+        put("/datatx/ssl/101_cert.pem", device.certificate);
+        put(kKeyFile, device.key);
+        put("/datatx/ssl/101_server_cert.pem", device.certificate);
+    };
+    const auto store = [&] {
+        security_instance account{};
+        account.mode = coap::kCertificate;
+        EXPECT_EQ(lwm2m_ssl_security_store(&account, 101), 0);
+        EXPECT_EQ(content(kKeyFile), "");
+    };
+    const testing_flash::Folder first, next;
+    ASSERT_EQ(first.start([&] { live(provide); }), 0);
+    int cuts = 0;
+    const auto start_again = [&] {
+        ++cuts;
+        copy(first, next);
+        EXPECT_EQ(next.start([&] { live(store); }), 0) << "cut " << cuts;
+    };
+    EXPECT_EQ(first.start_with_cuts([&] { live(store); }, start_again), 0);
+    EXPECT_GT(cuts, 5);
+}
+
 TEST(Connections, AFactoryResetKeepsOnlyPreloadedKeys) {
     for (const bool is_preloaded : {true, false}) {
         const testing_flash::Folder life;

@@ -121,8 +121,9 @@ bool import_file(const Item& item, const char* path, const char* key_path) {
     const ssl::Secret key = data && has_key ? read_file(key_path) : ssl::Secret();
     if (!data || (has_key && !key) || !lwm2m_ssl_convert_and_store(item, data.bytes(), key.bytes()))
         return false;
-    dxi_FS_Unlink(path);
+    // The key first: what a power cut leaves is not imported again.
     if (has_key) dxi_FS_Unlink(key_path);
+    dxi_FS_Unlink(path);
     return true;
 }
 
