@@ -3,6 +3,7 @@
 
 #include <set>
 
+#include "core/kernel/dxi/module_access.h"
 #include "dataservices/iot_app/lwm2m/client/applications.h"
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
@@ -756,6 +757,19 @@ TEST(Client, RefusesAnAccountWhoseKeyCannotBeStored) {
         EXPECT_EQ(status_of(101), -1);
         EXPECT_EQ(give_account("ab"), LWM2M_OK);
         EXPECT_FALSE(lwm2m_client::file_exists(lwm2m_client::kUnfinishedFile));
+    });
+}
+
+// As a power cut leaves it behind the account's first half, or a factory reset one of the
+// factory's.
+TEST(Client, TakesAModulesAccountWhereAnotherKeyOfThatServerIsLeft) {
+    run([] {
+        start({.config = "STARTUP_MODE=1;"});
+        ASSERT_TRUE(within(5, lwm2m_client::is_ready));
+        EXPECT_EQ(dxi_Net_SSL_Cert_Store("101_psk.bin", ssl::kPskTable, "old", 3), 0);
+        dxi_set_module_access({.caller = [] { return 1u; }});
+        EXPECT_EQ(give_account("ab"), LWM2M_OK);
+        dxi_set_module_access({});
     });
 }
 

@@ -1,4 +1,6 @@
-// From a Security instance, or from preloaded files, into the TLS layer's store.
+// From a Security instance, or from preloaded files, into the TLS layer's store. Some of this runs
+// in the thread of a customer module that gives an account, so it does without the store's
+// requests, which keep these credentials from modules.
 #include <algorithm>
 #include <array>
 #include <cstdio>
@@ -7,7 +9,6 @@
 #include "core/storage/dxi_fs/dxi_fs.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
-#include "dataservices/netservice/ssl/requests/dxi_ssl.h"
 #include "dataservices/netservice/ssl/store/store.h"
 
 IOTAPP_LOG_SOURCE("lwm2m_security");
@@ -31,7 +32,7 @@ struct Item {
         std::snprintf(base, sizeof base, format, short_id);
         std::snprintf(name, sizeof name, "%s.bin", base);
     }
-    bool exists() const { return dxi_Net_SSL_Cert_File_Exists(name, type) == 0; }
+    bool exists() const { return Is_SSL_cert_file_exist(name, type) == 0; }
     bool load(ssl::Loaded& content) const {
         ssl::Path path;
         return SSL_cert_get_abs_path(name, type, path, sizeof path, false) == ssl::kOk &&
@@ -73,7 +74,7 @@ bool lwm2m_ssl_convert_and_store(const Item& item, Data data, Data key = {}) {
     if (item.type == ssl::kCertificate) request.input = &certificate;
     if (item.type == ssl::kCaList) request.input = &authorities;
 
-    const int result = data.empty() ? -1 : dxi_Net_SSL_Cert_Convert_And_Store(&request, item.name);
+    const int result = data.empty() ? -1 : SSL_cert_convert_and_store(&request, item.name);
     if (result != 0) LWM2M_LOG(ERROR, "lwm2m_ssl_convert_and_store failied ret=%d", result);
     return result == 0;
 }
@@ -298,7 +299,7 @@ bool provide_certificates(security_instance* instance, lwm2m_credential_names& n
 void purge(const Item& item) {
     if (!item.exists()) return;
     LWM2M_LOG(HIGH, "purging cert: %s file\n", item.name);
-    if (dxi_Net_SSL_Cert_Delete(item.name, item.type) != 0)
+    if (SSL_cert_store(item.name, item.type, nullptr, 0) != 0)
         LWM2M_LOG(ERROR, "Failed to delete cert: %s file\n", item.name);
 }
 
