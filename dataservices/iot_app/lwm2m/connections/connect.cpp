@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "core/kernel/dxi/module_access.h"
 #include "core/kernel/start_thread.h"
 #include "core/memory/heap.h"
 #include "dataservices/iot_app/coap/coap.h"
@@ -332,12 +333,13 @@ struct Background {
 };
 
 // A name may have to be looked up, and a silent server is given two minutes for its handshake.
-// While there is only one server, nobody else waits.
-bool may_take_long(lwm2m_context* context, const lwm2m_server* server) {
+// While there is only one server, nobody else waits, and the caller's thread will do. But that of a
+// customer module may not use the client's keys.
+bool needs_own_thread(lwm2m_context* context, const lwm2m_server* server) {
     const security_instance* const security =
         server != nullptr && context != nullptr ? security_of(context, *server) : nullptr;
     return security != nullptr && !security->is_bootstrap && security->mode != coap::kNoSecurity &&
-           lwm2m_server_count(context) > 1;
+           (lwm2m_server_count(context) > 1 || dxi_calling_module() != 0);
 }
 
 // Shakes hands anew after a long silence. Meanwhile the record lacks its session, for which its
@@ -466,7 +468,7 @@ int lwm2m_connect_server(lwm2m_server* server, lwm2m_context* context) {
 
 int lwm2m_begin_connection(lwm2m_server* server, lwm2m_context* context) {
     if (server != nullptr && server->linking == Linking::kUnderWay) return 0;
-    if (!may_take_long(context, server)) {
+    if (!needs_own_thread(context, server)) {
         const bool is_connected = server != nullptr && server->is_connected();
         return is_connected ? 1 : lwm2m_connect_server(server, context);
     }
@@ -505,7 +507,7 @@ void lwm2m_reconnect_server(lwm2m_context* context, lwm2m_server* server) {
                            !std::ranges::equal(binary(server->ip_family, own), server->address);
     if (!apn->profile_changed && !has_moved) return;
 
-    if (may_take_long(context, server)) {
+    if (needs_own_thread(context, server)) {
         apn->profile_changed = false;
         prv_closeServerSession(server);
         return raise(LWM2M_STEP_IND);  // which connects it

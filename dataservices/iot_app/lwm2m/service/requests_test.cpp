@@ -1,6 +1,8 @@
 // A customer module as an application.
 #include "core/kernel/module/testing.h"
+#include "dataservices/iot_app/coap/testing/testing.h"
 #include "dataservices/iot_app/lwm2m/client/testing.h"
+#include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/service/service.h"
 
 namespace {
@@ -189,6 +191,36 @@ TEST(ModuleApplication, AnswersAlsoWhileAllItsObserversHaveYetToAcknowledge) {
             ASSERT_EQ(module.ask(66316, module.handle, data), 0) << i;
         EXPECT_EQ(module.ask(66316, module.handle, data), LWM2M_NO_MEMORY);
     });
+}
+
+// That brings the handshake, for which its own thread may not use the client's key.
+TEST(ModuleApplication, MaySayTheFirstWordBehindASleep) {
+    testing_coap::Peer peer({"--psk", "0123456789abcdef"});
+    peer.pause = [] { testing_kernel::sleep_ms(10); };
+    lwm2m_service_connect();
+    const auto live = [&] {
+        start({.uri = "coaps://10.0.2.2:" + std::to_string(peer.secure_port()),
+               .lifetime = 86400,
+               .security =
+                   R"({"n":"2","v":0},{"n":"3","sv":"me"},{"n":"5","sv":"0123456789abcdef"})"});
+        ASSERT_TRUE(peer.next_line("device").starts_with("device POST /rd?"));
+        testing_module::admit();
+        Module module;
+        ASSERT_EQ(module.ask(66340, module.handle, module.tree(3303, 0)), 0);
+        ASSERT_TRUE(peer.next_line("device").starts_with("device POST /rd/5a"));
+        {
+            const lwm2m_client::EngineLock lock;
+            lwm2m_server* const server = lwm2m_client::find_server(101);
+            lwm2m_client_data.has_slept = true;
+            server->has_connected = false;
+            prv_closeServerSession(server);
+            lwm2m_client::raise(LWM2M_STEP_IND);
+        }
+        ASSERT_TRUE(within(10, [] { return lwm2m_client::find_server(101)->is_connected(); }));
+        const lwm2m_app_data value{2, 3, 3303, 0, 0, 0, 69, 1, 3, {7, 101}, 1, 0, 0, 0, nullptr};
+        EXPECT_EQ(module.ask(66316, module.handle, module.put(value)), 0);
+    };
+    testing_client::run(live, hw::ClockMode::kHost);
 }
 
 TEST(ModuleApplication, ItsStatusWordLastsForTheCall) {
