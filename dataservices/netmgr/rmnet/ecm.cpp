@@ -14,6 +14,14 @@ net::MacAddress own_address;
 net::EcmReceiveDone receive_done;
 net::EcmTransmit transmit;
 
+bool is_for_many(const net::EthernetHeader& frame) { return (frame.destination[0] & 1) != 0; }
+
+// A bridge also brings what is for somebody whom it doesn't know. Routed on, that would arrive
+// twice. IPv6 is for the mobile network's router, which tells the hosts an address of its own.
+bool is_for_another(const net::EthernetHeader& frame) {
+    return frame.type == net::kTypeIpv4 && !is_for_many(frame) && frame.destination != own_address;
+}
+
 // What a host sends faster than the network takes it leaves large buffers, and places on the way to
 // the modem, to the module's own connections. When those hold the others, a few of the host's
 // packets still pass.
@@ -31,6 +39,7 @@ void queue_frame(std::span<const std::uint8_t> frame) {
     ByteReader in(frame);
     net::EthernetHeader header;
     const bool fits = header.read(in) && in.left() != 0 && frame.size() <= pk_largest_size();
+    if (fits && is_for_another(header)) return;
     net_pkt* packet = fits ? take_in(frame) : nullptr;
     if (packet == nullptr) {
         ++(fits ? ecm->mib.ifInDiscards : ecm->mib.ifInErrors);

@@ -525,6 +525,25 @@ TEST(Arp, AHostFindsTheModulePingsItAndGetsFullSizePackets) {
     });
 }
 
+TEST(Cable, WhatABridgeSendsEverywhereIsLeftToItsReceiver) {
+    run([] {
+        Cable cable;
+        const ip_addr other = net::ipv4(192, 168, 225, 21);
+        for (const ip_addr known : {kHost, other})
+            cable.send(net::kTypeArp, arp(2, kHostMac, known, kModuleMac, kModuleOnCable));
+        const auto answers = [&](const net::MacAddress& to, ip_addr address) {
+            cable.send(net::kTypeIpv4, ip4_packet(kHost, address, net::kIcmp, echo(8)), to);
+            return cable.take().size();
+        };
+        constexpr net::MacAddress kOtherMac = {0x00, 0x11, 0x22, 0x33, 0x44, 0x57};
+        EXPECT_EQ(answers(kOtherMac, other), 0u);
+        EXPECT_EQ(answers(kOtherMac, kModuleOnCable), 0u) << "another module's";
+        EXPECT_EQ(answers(kModuleMac, other), 1u);
+        EXPECT_EQ(answers(net::kLinkBroadcast, kModuleOnCable), 1u);
+        EXPECT_TRUE(pools_are_full());
+    });
+}
+
 TEST(Arp, PacketsWaitForTheReplyButNotForEver) {
     run([] {
         Tap network;
