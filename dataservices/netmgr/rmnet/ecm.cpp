@@ -22,14 +22,22 @@ bool is_for_another(const net::EthernetHeader& frame) {
     return frame.type == net::kTypeIpv4 && !is_for_many(frame) && frame.destination != own_address;
 }
 
+bool is_for_the_network(const net::EthernetHeader& frame, ByteReader packet) {
+    if (is_for_many(frame) || frame.type == net::kTypeArp) return false;
+    net::Ip4Header ip;
+    return frame.type != net::kTypeIpv4 || !ip.read(packet) ||
+           (ip.destination & ecm->mask) != ecm->network;
+}
+
 // What a host sends faster than the network takes it leaves large buffers, and places on the way to
-// the modem, to the module's own connections. When those hold the others, a few of the host's
-// packets still pass.
-net_pkt* take_in(std::span<const std::uint8_t> frame) {
+// the modem, to the module's own connections, and to what hosts have for the module itself. When
+// those hold the others, a few of the host's packets still pass.
+net_pkt* take_in(std::span<const std::uint8_t> frame, bool goes_on) {
     net::Packet packet(net::make_packet(0, frame));
     const bool is_large = packet != nullptr && packet->buffer_size == pk_largest_size();
-    const bool takes_spare = (is_large && pk_free_count() < net::left_by::kHost) ||
-                             net::packets_under_way > net::under_way::kMostForHost;
+    const std::uint32_t left = goes_on ? net::left_by::kHost : net::left_by::kToModule;
+    const bool takes_spare = (is_large && pk_free_count() < left) ||
+                             (goes_on && net::packets_under_way > net::under_way::kMostForHost);
     const std::uint32_t own = net::under_way_of[kPacketForwarded >> kPacketSenderShift];
     return takes_spare && own > net::under_way::kFewOfTheHost ? nullptr : packet.release();
 }
@@ -40,7 +48,7 @@ void queue_frame(std::span<const std::uint8_t> frame) {
     net::EthernetHeader header;
     const bool fits = header.read(in) && in.left() != 0 && frame.size() <= pk_largest_size();
     if (fits && is_for_another(header)) return;
-    net_pkt* packet = fits ? take_in(frame) : nullptr;
+    net_pkt* packet = fits ? take_in(frame, is_for_the_network(header, in)) : nullptr;
     if (packet == nullptr) {
         ++(fits ? ecm->mib.ifInDiscards : ecm->mib.ifInErrors);
         return;

@@ -134,6 +134,29 @@ TEST(Rmnet, AHostThatSendsFasterThanTheNetworkTakesLeavesRoomForTheModule) {
     });
 }
 
+TEST(Rmnet, TheCablesDevicesReachTheModuleWhileALaptopsCallFillsTheWayToTheNetwork) {
+    run([] {
+        Tap network;
+        Cable cable;
+        const Bytes answer = join(be32(0x10800), Bytes{6, 4}, be16(2), kHostMac, bytes_of(kHost),
+                                  kModuleMac, bytes_of(kModuleOnCable));
+        cable.send(net::kTypeArp, answer);
+        modem::mux_uplink_rate(1000);
+        for (const std::size_t size : {20, 1400}) {
+            const Bytes call = ip4_packet(kHost, kGateway, net::kUdp, pattern(size));
+            const Bytes question =
+                ip4_packet(kHost, kModuleOnCable, net::kIcmp, icmp(8, 0, 1, pattern(size)));
+            std::size_t answers = 0;
+            for (int i = 0; i < 100; ++i) {
+                cable.send(net::kTypeIpv4, call);
+                cable.send(net::kTypeIpv4, question);
+                answers += cable.take().size();
+            }
+            EXPECT_EQ(answers, 100u) << size;
+        }
+    });
+}
+
 TEST(Rmnet, ABurstFromTheModemIsAnsweredWhole) {
     run([] {
         Tap network;
