@@ -168,6 +168,7 @@ int arp_resolve_send(net_pkt* packet, ip_addr next_hop) {
 
     // Outside the pools: the buffers that wait for silent neighbours would be missing to everybody.
     if (net_pkt* copy = pk_copy_apart(packet)) {
+        copy->flags = packet->flags;
         make_room();
         net_q_put(&entry.pending, copy);
     }

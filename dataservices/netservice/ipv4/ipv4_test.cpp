@@ -601,12 +601,20 @@ TEST(Arp, FortyNeighboursEachGetTheirOnlyPacket) {
         const auto each = [](auto&& serve) {
             for (std::uint8_t host = 11; host <= 50; ++host) serve(net::ipv4(192, 168, 225, host));
         };
-        each([&](ip_addr host) { network.send(ip4_packet(kFar, host, net::kUdp, pattern(100))); });
-        EXPECT_EQ(cable.take().size(), 40u) << "questions";
-        each([&](ip_addr host) {
-            cable.send(net::kTypeArp, arp(2, kHostMac, host, kModuleMac, kModuleOnCable));
-        });
-        EXPECT_EQ(cable.take().size(), 40u);
+        for (const std::size_t size : {100, 1000}) {
+            each([&](ip_addr host) {
+                network.send(ip4_packet(kFar, host, net::kUdp, pattern(size)));
+                settle();
+            });
+            EXPECT_EQ(cable.take().size(), 40u) << "questions";
+            each([&](ip_addr host) {
+                cable.send(net::kTypeArp, arp(2, kHostMac, host, kModuleMac, kModuleOnCable));
+            });
+            const Packets told = cable.take();
+            ASSERT_EQ(told.size(), 40u) << size;
+            EXPECT_EQ(part(told[39], 34), pattern(size));
+            arp_delete(0, nullptr);
+        }
     });
 }
 
