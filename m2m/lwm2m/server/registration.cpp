@@ -192,7 +192,6 @@ class Step {
     void await_retry() {
         if (server_.attempts >= brant_lwm2m_appconfig_get_dm_max_attempts()) {
             enter(server_, State::kRegisterFailed);
-            server_.attempts = 0;
         } else if (is_pause_over() || is_worth_an_early_attempt()) {
             server_.state = State::kRegister;
         }
@@ -200,8 +199,7 @@ class Step {
 
     // Others answer, or all would begin again. An outage may have ended earlier for them.
     void try_once_more() {
-        if (elapsed_ < kLongestRetryWaitMs) return;
-        server_.attempts = brant_lwm2m_appconfig_get_dm_max_attempts() - 1;
+        if (elapsed_ < kLongestRetryWaitMs && !is_worth_an_early_attempt()) return;
         server_.state = State::kRegister;
     }
 

@@ -305,6 +305,33 @@ TEST(AgentRegistration, AServerThatFailsBesideAnotherIsTriedEveryHour) {
     });
 }
 
+TEST(AgentRegistration, ANewCallBringsAnAttemptToAServerThatHasFailedBesideAnother) {
+    run([] {
+        provision(kAgentAtt, "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=1\r\n");
+        testing_lwm2m::put_default(kAgentAtt, "1_1", "0_0=101\r\n1_0=86400\r\n7_0=U\r\n");
+        testing_lwm2m::put_server(kAgentAtt, 2, 102, 5700);
+        Network network;
+        Agent agent;
+        double failed_s = 0;
+        for (const Datagram& request : {network.await(agent), network.await(agent)}) {
+            request.port == kServerPort ? network.answer(request, 201)
+                                        : void(failed_s = request.at_s);
+        }
+        const auto next = [&](int patience_s) {
+            agent.run_for(40'000);
+            EXPECT_EQ(State::kRegisterFailed, agent.server(102).state);
+            network.heard.clear();  // its repetitions
+            if (patience_s < 60) Lwm2mServer_NoteNewCall(agent.core(), false);
+            return network.await(agent, patience_s);
+        };
+        EXPECT_EQ(5700, next(5).port);
+        EXPECT_NEAR(3600, next(3700).at_s - failed_s, 1.1) << "the hour goes on";
+        network.answer(next(5), 201);
+        agent.run_for(1000);
+        EXPECT_TRUE(agent.server(102).is_registered());
+    });
+}
+
 // It has refused all for a while, and still knows the registration.
 TEST(AgentRegistration, AnUpdateThatTheServerAsksForEndsThePauseBehindItsRefusals) {
     run([] {
