@@ -326,9 +326,30 @@ TEST(AgentRegistration, ANewCallBringsAnAttemptToAServerThatHasFailedBesideAnoth
         };
         EXPECT_EQ(5700, next(5).port);
         EXPECT_NEAR(3600, next(3700).at_s - failed_s, 1.1) << "the hour goes on";
-        network.answer(next(5), 201);
+        network.answer(next(5), 503);
+        agent.run_for(1000);
+        Lwm2mServer_NoteNewCall(agent.core(), false);
+        agent.run_for(10'000);
+        EXPECT_TRUE(network.heard.empty()) << "a refusal has its pause";
+        network.answer(next(3700), 201);
         agent.run_for(1000);
         EXPECT_TRUE(agent.server(102).is_registered());
+    });
+}
+
+TEST(AgentRegistration, ShortCallsLeaveTheWayToTheBootstrapServer) {
+    run([] {
+        provision(kAgentAtt, "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=2\r\n");
+        testing_lwm2m::put_server(kAgentAtt, 2, 102, 5700);
+        Network network;
+        Agent agent;
+        network.answer(network.await(agent), 201);  // 102 never answers, and 101 not again
+        int calls = 0;
+        for (; agent.core()->status != kBootstrapRequested && calls < 60; ++calls) {
+            Lwm2mServer_NoteNewCall(agent.core(), true);
+            agent.run_for(50'000);
+        }
+        EXPECT_LT(calls, 60);
     });
 }
 
