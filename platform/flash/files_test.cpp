@@ -232,6 +232,27 @@ TEST(Files, AModuleWritesItsFileAnewAlsoWhereOthersHaveGrown) {
     EXPECT_EQ(fill("log", flash::kFileReserve / 16), 0);
 }
 
+// As of one that notes each event in a file of its own, for months.
+TEST(Files, AModuleMakesAsManyAsItHasBlocksAlsoEmptyOnes) {
+    const Folder folder;
+    static std::uint32_t module = 1;
+    flash::file_capacity(flash::kFileReserve + 3 * flash::kFileBlock);
+    flash::keep_file_reserve([] { return module; });
+    for (const char* event : {"1", "2", "3"}) EXPECT_EQ(put(event, ""), 0);
+    EXPECT_EQ(put("4", ""), 1028);
+    EXPECT_EQ(flash::make_directory(Path("4"), 0777), 1028);
+    EXPECT_EQ(flash::remove_file(Path("1")), 0);
+    EXPECT_EQ(put("4", std::string(3 * flash::kFileBlock, 'x')), 0);
+
+    EXPECT_EQ(flash::remove_file(Path("2")), 0);
+    EXPECT_EQ(put("5", ""), 1028) << "it would stay empty";
+    module = 0;
+    EXPECT_EQ(put("5", "the firmware's"), 0);
+    module = 1;
+    EXPECT_EQ(put("4", ""), 0);
+    EXPECT_EQ(put("6", "instead"), 0);
+}
+
 TEST(Files, CapacityEnds) {
     const Folder folder;
     flash::file_capacity(10 * flash::kFileBlock);

@@ -215,7 +215,11 @@ Number Store::commit(const Steps& steps, std::int64_t growth) {
         count();
         capacity = used_blocks_ * kFileBlock;
     }
-    const auto fits = [&] { return growth <= 0 || growth <= free_for_caller(used_blocks_); };
+    const auto made = std::ranges::count(steps, Step::kMake, &Step::kind);
+    const auto fits = [&] {
+        return (growth <= 0 || growth <= free_for_caller(used_blocks_)) &&
+               (made == 0 || may_make_file());
+    };
     if (!fits()) count_if_due();
     if (!fits() || !reserve(steps)) return fs_error::kNoSpace;
 
@@ -229,9 +233,17 @@ Number Store::commit(const Steps& steps, std::int64_t growth) {
         return error;
     }
     used_blocks_ += growth;
+    files_ += made - std::ranges::count(steps, Step::kRemove, &Step::kind);
     note_growth(growth);
     settle_soon();
     return is_move && !settle() ? host_error() : fs_error::kNone;
+}
+
+// An empty file takes no block. But each file makes all changes slower, so there are no more of
+// them than blocks.
+bool Store::may_make_file() const {
+    return limited_module() == 0 ||
+           free_for_caller(std::max<std::int64_t>(used_blocks_, files_)) > 0;
 }
 
 void Store::count() {

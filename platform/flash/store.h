@@ -36,6 +36,7 @@ class Store {
     void undo(const Steps& steps);
     bool reserve(const Steps& steps) const;
     bool apply(const Step& step);
+    bool may_make_file() const;
     void count();
     void count_if_due();
     bool settle();  // brings all changes to the disk, so that the log can start again
@@ -48,7 +49,7 @@ class Store {
     RedoLog log_;
     std::set<std::string, std::less<>> unflushed_;  // changed in the tree since the log was cleared
     std::int64_t used_blocks_ = 0;
-    std::uint32_t files_ = 0;       // with directories, when they were last counted
+    std::uint32_t files_ = 0;       // with directories; one that was replaced by a move counts on
     std::uint64_t next_count_ = 0;  // for a customer module
     bool works_ = false;
 };

@@ -181,9 +181,14 @@ void write_record(std::span<std::uint8_t> record, const Connection& conn, std::u
     head.le16(order);
 }
 
-bool save(const Connection& conn) {
+File made_file() {
+    const flash::FileReserve reserve;
     for (const char* directory : kDirectories) efs_mkdir(directory, 0777);
-    const File file(kEfsReadWrite | kEfsCreate);
+    return File(kEfsReadWrite | kEfsCreate);
+}
+
+bool save(const Connection& conn) {
+    const File file = made_file();
     const Places found = find_places(file, conn.config);
     const Place place = found.to_write();
     // Where modules have filled the memory, there is none for it. The list's mutex guards it.

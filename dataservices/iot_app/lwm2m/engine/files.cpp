@@ -41,6 +41,7 @@ bool replace_observers(const char* path, std::span<const std::uint8_t> content) 
 File::File(const char* path, std::uint32_t efs_flags)
     : descriptor_(efs_open(path, efs_flags, kFileMode)) {
     if (is_open() || (efs_flags & kEfsCreate) == 0) return;
+    const flash::FileReserve reserve;
     make_folder();
     descriptor_ = efs_open(path, efs_flags, kFileMode);
 }
