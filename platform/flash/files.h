@@ -28,7 +28,7 @@ void file_capacity(std::uint32_t bytes);
 // `served_module` names a customer module for which the calling thread works; 0 is none. But what a
 // module has just given back, up to a sixteenth of them, it may take again, whoever has grown
 // meanwhile: else one that writes a file anew would lose it.
-// A module makes a new file only where it may take a block, also an empty one.
+// Modules make no more files than they have blocks, also empty ones.
 inline constexpr std::uint32_t kFileReserve = 2 << 20;
 void keep_file_reserve(std::uint32_t (*served_module)());
 void forget_module(std::uint32_t module);  // it has ended

@@ -245,12 +245,13 @@ TEST(Files, AModuleMakesAsManyAsItHasBlocksAlsoEmptyOnes) {
     EXPECT_EQ(put("4", std::string(3 * flash::kFileBlock, 'x')), 0);
 
     EXPECT_EQ(flash::remove_file(Path("2")), 0);
-    EXPECT_EQ(put("5", ""), 1028) << "it would stay empty";
+    EXPECT_EQ(put("5", ""), 0) << "a log's next file, before the oldest is deleted";
+    EXPECT_EQ(put("5", "x"), 1028);
     module = 0;
-    EXPECT_EQ(put("5", "the firmware's"), 0);
+    EXPECT_EQ(put("6", "the firmware's"), 0);
     module = 1;
-    EXPECT_EQ(put("4", ""), 0);
-    EXPECT_EQ(put("6", "instead"), 0);
+    EXPECT_EQ(flash::remove_file(Path("4")), 0);
+    EXPECT_EQ(put("7", "instead"), 0);
 }
 
 TEST(Files, CapacityEnds) {

@@ -240,11 +240,9 @@ Number Store::commit(const Steps& steps, std::int64_t growth) {
 }
 
 // An empty file takes no block. But each file makes all changes slower, so there are no more of
-// them than blocks.
-bool Store::may_make_file() const {
-    return limited_module() == 0 ||
-           free_for_caller(std::max<std::int64_t>(used_blocks_, files_)) > 0;
-}
+// them than blocks. Where all blocks are taken, a module may still make one: a log opens its next
+// file before it finds no room for a record and deletes its oldest.
+bool Store::may_make_file() const { return limited_module() == 0 || free_for_caller(files_) > 0; }
 
 void Store::count() {
     files_ = used_blocks_ = 0;
