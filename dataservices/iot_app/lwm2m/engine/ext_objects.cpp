@@ -287,6 +287,12 @@ bool lwm2m_client::is_listed(registered_extobj_info* list, std::uint16_t object_
     return object != nullptr && lwm2m_idlist_find(object->instances, instance_id) != nullptr;
 }
 
+std::uint8_t lwm2m_client::tell_of_ext_objects() {
+    if (!IsInExtObjCreateWindow()) return registration_update(context(), 0, true);
+    LWM2M_LOG(HIGH, "Timer is running to wait ExtObj create");
+    return 0;
+}
+
 void lwm2m_client::take_window_end() {
     if (!std::exchange(has_window_ended, false)) return;
     for (lwm2m_server& server : each(context()->servers)) {

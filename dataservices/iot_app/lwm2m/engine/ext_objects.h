@@ -47,6 +47,10 @@ void begin_registering(lwm2m_server& server);
 
 void free_object_lists(lwm2m_server* server);  // both, in memory only
 
+// As `registration_update`, to all servers, when these objects have changed. The window leaves it
+// to its end: by then they may be what the servers know.
+std::uint8_t tell_of_ext_objects();
+
 // For the client's thread: a window that has run out means a check of the registered servers.
 void take_window_end();
 

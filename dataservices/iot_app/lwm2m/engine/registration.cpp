@@ -335,10 +335,6 @@ std::uint8_t registration_step(lwm2m_context* context, std::uint32_t now,
 std::uint8_t registration_update(lwm2m_context* context, std::uint16_t short_id,
                                  bool with_objects) {
     if (context == nullptr) return LWM2M_LOG_NULL_ARGUMENT(), coap::kNotFound;
-    if (IsInExtObjCreateWindow()) {
-        LWM2M_LOG(HIGH, "Timer is running to wait ExtObj create");
-        return 0;
-    }
     if (context->servers == nullptr) object_update_lifetime(context);
     if (context->servers == nullptr) {
         LWM2M_LOG(ERROR, "Retrieving the updated server information failed from the server object");

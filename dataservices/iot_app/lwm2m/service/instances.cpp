@@ -3,7 +3,6 @@
 #include <span>
 
 #include "dataservices/iot_app/lwm2m/client/applications.h"
-#include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
 #include "dataservices/iot_app/lwm2m/service/copier.h"
 
@@ -169,7 +168,7 @@ class Creation {
                     object_id_, handle_);
             }
         }
-        const int error = registration_update(context(), 0, true);
+        const int error = tell_of_ext_objects();
         if (error == 0) return LWM2M_OK;
         return REFUSE(LWM2M_FAILED,
                       "Registration update for object[%d/%d] failed[%d] for handle[0x%x]\n",
@@ -246,7 +245,7 @@ int delete_own(lwm2m_app_ctx& application, std::uint16_t object_id, std::uint16_
         return REFUSE(failure, "Failed[%d] to delete object[%d/%d] for handle[0x%x]\n", failure,
                       object_id, id, handle);
     }
-    if (!is_client_object(object_id)) registration_update(context(), 0, true);
+    if (!is_client_object(object_id)) tell_of_ext_objects();
     SERVICE_LOG(HIGH, " Successfully deleted object instance [%d/%d] for handle[0x%x]\n", object_id,
                 id, handle);
     return LWM2M_OK;

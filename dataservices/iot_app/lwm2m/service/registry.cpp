@@ -5,7 +5,6 @@
 #include "dataservices/iot_app/lwm2m/client/applications.h"
 #include "dataservices/iot_app/lwm2m/client/client.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
-#include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/service/copier.h"
 
 IOTAPP_LOG_SOURCE("dxi_lwm2m");
@@ -49,7 +48,7 @@ int delete_objects(lwm2m_app_ctx& application) {
         }
         application.objects = object->next;
         lwm2m_free(object);
-        registration_update(context(), 0, true);
+        tell_of_ext_objects();
     }
     return LWM2M_OK;
 }
@@ -59,8 +58,7 @@ void on_module_end(lwm2m_handle handle) {
     const Locks locks;
     lwm2m_app_ctx* const application = find_application(handle);
     if (application == nullptr) return;
-    if (context() != nullptr && delete_objects(*application) != 0)
-        registration_update(context(), 0, true);
+    if (context() != nullptr && delete_objects(*application) != 0) tell_of_ext_objects();
     destroy(application);
 }
 

@@ -1203,6 +1203,21 @@ TEST(ObjectTracking, TheWindowsEndTellsRegisteredServersAndHoldsNoTimerUp) {
     });
 }
 
+// The instance outlasts the next restart, which then has no objects to tell.
+TEST(ObjectTracking, TheWindowsEndTellsOfAFirstSoftwareInstanceOnce) {
+    run_served(
+        [](Manager& server) {
+            Application one;
+            for (const bool is_first : {true, false}) {
+                one.see_restart();
+                EXPECT_EQ(one.create_software(0), is_first ? 0 : -12);
+                EXPECT_EQ(server.next(40), "POST /rd/5a");
+                EXPECT_EQ(server.last.payload.find("</9/0>") != std::string::npos, is_first);
+            }
+        },
+        {.config = "REG_UPDATE_ON_RECONNECT=0;MAX_BOOTSTRAP_WAIT_TIME=20;"});
+}
+
 TEST(ObjectTracking, ComparesWithWhatItsFileSays) {
     run_served([](Manager& server) {
         Application one;
