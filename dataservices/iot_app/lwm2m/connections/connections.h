@@ -4,8 +4,8 @@
 // and down, and events.cpp follows them. connect.cpp makes a server's CoAP connection over its
 // call, with the keys that credentials.cpp has put into the TLS layer's store.
 //
-// Callers hold the engine's lock. All but the credentials and `transport_detect_profile_change` is
-// for the client's thread, and what waits gives the lock up meanwhile.
+// Callers hold the engine's lock. All but the credentials, `transport_detect_profile_change` and
+// `lwm2m_begin_connection` is for the client's thread, and what waits gives the lock up meanwhile.
 #pragma once
 
 #include <cstdint>
