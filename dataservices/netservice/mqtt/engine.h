@@ -139,7 +139,8 @@ struct Transmission {
     Transmission* next = nullptr;
     Kind kind = kSendAndFree;
     std::uint16_t id = 0;
-    std::uint8_t filters = 0;  // of a SUBSCRIBE
+    std::uint8_t filters = 0;   // of a SUBSCRIBE
+    std::uint32_t message = 0;  // of a PUBREC: the sum of the message that it answers
     Buffer packet;
     std::uint32_t sent = 0;
     std::uint16_t retransmissions = 0;

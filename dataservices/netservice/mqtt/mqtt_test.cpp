@@ -823,6 +823,22 @@ TEST(Mqtt, WhatArrivesLastIsDeliveredOnce) {
     });
 }
 
+// As one does that was set back to its last backup. Some brokers repeat a message without DUP.
+TEST(Mqtt, ABrokerMayGiveTheIdOfAnExchangeThatItHasForgottenToAnotherMessage) {
+    run([](const Socket& listener) {
+        Client client(listener);
+        client.connect_quietly(config_of("id", false));
+        client.subscribe("t", 2, 2);
+        EXPECT_EQ(client.after("\x34\6\0\1t\0\1a"s), "t=a;");
+        client.broker.reset();
+        EXPECT_EQ(heard() + heard(), "reason 3;");
+        ASSERT_EQ(client.connect(config_of("id", false), kResumed), 0);
+        EXPECT_EQ(client.after("\x34\6\0\1t\0\1a\x34\6\0\1t\0\1b\x3C\6\0\1t\0\1b"s),
+                  "+t2;reason 0;t=b;");
+        EXPECT_EQ(client.sent(), "\x50\2\0\1\x50\2\0\1\x50\2\0\1"s);
+    });
+}
+
 TEST(Mqtt, AnUnsubscribeThatWasLostIsSentAgain) {
     run([](const Socket& listener) {
         Client client(listener);

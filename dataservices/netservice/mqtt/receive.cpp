@@ -4,6 +4,7 @@
 #include "core/kernel/module/module.h"
 #include "core/memory/reserve.h"
 #include "dataservices/netservice/mqtt/engine.h"
+#include "platform/bytes/crc.h"
 
 using namespace mqtt;
 using enum Transmission::Kind;
@@ -133,6 +134,15 @@ bool answer_publish(Connection& conn, int qos, std::uint16_t id) {
                        ends ? kSendAndFree : kAwaitsPubrel);
 }
 
+// Of QoS 2, once it has been answered. False for a repetition, which differs only in its first
+// byte. The id does not tell: a broker that has forgotten the exchange, as one that was set back to
+// its last backup, may give it to another message.
+bool note_message(Connection& conn, std::uint16_t id, In packet) {
+    const In rest = packet.subspan(1);
+    const auto sum = ReflectedCrc<std::uint32_t, 0xEDB88320>::run(~0u, rest.data(), rest.size());
+    return std::exchange(conn.queue.find(kAwaitsPubrel, id)->message, sum) != sum;
+}
+
 // Without an answer, the broker would begin each connection with it, and come to no other message.
 bool drop_publish(Connection& conn, const Buffer& beginning) {
     ByteReader in(beginning.bytes());
@@ -157,9 +167,9 @@ bool mqtt_process_rxmsg_publish(Connection& conn, const Buffer& packet) {
         return false;
     }
     MSG(kMsgLow, "\n dup = %d, retain = %d ", message.dup, message.retain);
-    const bool is_repeated = message.qos == 2 && conn.queue.find(kAwaitsPubrel, message.id);
     if (!answer_publish(conn, message.qos, message.id)) return false;
-    if (!is_repeated) mqtt_deliver_publish(conn, message, packet.text());
+    const bool is_new = message.qos != 2 || note_message(conn, message.id, packet.bytes());
+    if (is_new) mqtt_deliver_publish(conn, message, packet.text());
     return true;
 }
 
