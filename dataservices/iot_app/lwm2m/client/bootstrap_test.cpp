@@ -1,6 +1,7 @@
 // The client and its bootstrap server.
 #include <gtest/gtest.h>
 
+#include "dataservices/iot_app/lwm2m/client/applications.h"
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
 #include "dataservices/netservice/ssl/store/store.h"
@@ -111,6 +112,27 @@ void start_with_way_back(Manager& bootstrap, const Manager& server, const std::s
     start_unprovisioned(bootstrap, config);
     ASSERT_EQ(bootstrap.next(30), kRequest);
     lead_to(server.uri(), bootstrap);
+}
+
+// From an application, with STARTUP_MODE=1.
+int order(std::uint8_t type) {
+    EXPECT_TRUE(within(20, lwm2m_client::is_ready));
+    const lwm2m_client::EngineLock lock;
+    const lwm2m_config_data request{0, type, nullptr};
+    return lwm2m_app_config_bootstrap(&request);
+}
+
+TEST(Bootstrap, AServerWhoseAccountComesWhileTheClientRunsMayHaveAnyNumber) {
+    run([] {
+        Manager bootstrap;
+        std::string account = bootstrap_server(bootstrap.uri(), 0);
+        account.replace(account.find(R"("v":100)"), 7, R"("v":7)");
+        provision({.config = "STARTUP_MODE=1;"});
+        put("/datatx/bootstrap.ini", account);
+        lwm2m_client_start();
+        EXPECT_EQ(order(LWM2M_CONFIG_START), LWM2M_OK);
+        EXPECT_EQ(bootstrap.next(30), kRequest);
+    });
 }
 
 // Its accounts go at once. A module that stays awake would be lost for a day.

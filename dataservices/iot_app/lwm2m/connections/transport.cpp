@@ -216,11 +216,12 @@ apn_cfg* select_for_bootstrap(lwm2m_context* context) {
     const apn_cfg* listed = context->carrier_apns;
     while (listed != nullptr && !listed->is_bootstrap) listed = listed->next;
     if (listed == nullptr && context->carrier_apns != nullptr) return nullptr;
-    const CarrierEntry found(listed, lwm2m_client_data.bootstrap_short_id, true);
+    const CarrierEntry found(listed, bootstrap_short_id(*context), true);
     Entry entry = new_entry();
     if (!found || !entry) return nullptr;
     *entry = *found;
     entry->next = nullptr;
+    entry->id = bootstrap_short_id(*context);  // the listed one may be a former account's
     if (!copy_retries(*entry, (*found).retry_list, (*found).retry_count)) return nullptr;
     entry->service_type = service_type();
     const bool is_without_ip = is_nb_iot() && entry->non_ip_allowed && !entry->ip_allowed;
@@ -475,7 +476,7 @@ std::uint8_t transport_select(std::uint8_t bindings, std::uint8_t preferred, std
 
 bool transport_detect_profile_change(std::uint16_t short_id) {
     LWM2M_LOG(HIGH, "Detecting any profile changes associated with SSID[%d]", short_id);
-    if (short_id == lwm2m_client_data.bootstrap_short_id) {
+    if (lwm2m_idlist_find(context()->bootstrap_servers, short_id) != nullptr) {
         return concluded(
             false, "Bootstrap server doesn't have any APN profile associated - no profile change");
     }

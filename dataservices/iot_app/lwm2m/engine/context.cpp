@@ -59,10 +59,7 @@ bool add_generated_apn(lwm2m_context& context, std::uint16_t short_id, bool is_b
 
 bool add_generated_apns(lwm2m_context& context) {
     const bool has_entries = context.carrier_apns != nullptr;
-    if (context.bootstrap_servers != nullptr) {
-        lwm2m_client_data.bootstrap_short_id = context.bootstrap_servers->id;
-    }
-    if (!add_generated_apn(context, lwm2m_client_data.bootstrap_short_id, true)) return false;
+    if (!add_generated_apn(context, bootstrap_short_id(context), true)) return false;
     if (has_entries) return true;
     for (const lwm2m_server& server : each(context.servers)) {
         if (!add_generated_apn(context, server.id, false)) return false;
@@ -103,6 +100,11 @@ int lwm2m_read_carrier_apn_cfg(lwm2m_context* context) {
     if (add_generated_apns(*context)) return 0;
     lwm2m_idlist_free(std::exchange(context->carrier_apns, nullptr));
     return -1;
+}
+
+std::uint16_t lwm2m_client::bootstrap_short_id(const lwm2m_context& context) {
+    constexpr std::uint16_t kWithoutServer = 100;
+    return context.bootstrap_servers != nullptr ? context.bootstrap_servers->id : kWithoutServer;
 }
 
 lwm2m_server* lwm2m_client::find_server(std::uint16_t short_id) {

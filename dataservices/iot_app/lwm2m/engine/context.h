@@ -83,7 +83,6 @@ namespace lwm2m_client {
 inline constexpr std::uint16_t kNoId = 0xFFFF;
 inline constexpr std::uint32_t kNoLink = 0xFFFFFFFF;
 inline constexpr std::uint32_t kUnixTimeOffset = 315964800;  // from 1970 to the client's 1980-01-06
-inline constexpr std::uint16_t kDefaultBootstrapId = 100;
 
 // What is to be done about a server.
 enum Change : std::uint8_t {
@@ -216,7 +215,6 @@ struct lwm2m_context {
 struct lwm2m_client_data_type {
     std::uint8_t state = 0;            // 1 once the client is initialised
     lwm2m_context* context = nullptr;  // null while it does not run
-    std::uint16_t bootstrap_short_id = lwm2m_client::kDefaultBootstrapId;
 
     bool is_asleep = false;
     bool is_roaming = false;
@@ -272,6 +270,9 @@ extern StaticMutex application_mutex;
 
 inline lwm2m_context* context() { return lwm2m_client_data.context; }
 inline void raise(std::uint32_t bits) { kron_signal_set(lwm2m_client_sig(), bits); }
+
+// It changes with the accounts.
+std::uint16_t bootstrap_short_id(const lwm2m_context& context);
 
 // Among the servers of the running client; null also while it does not run.
 lwm2m_server* find_server(std::uint16_t short_id);
