@@ -7,6 +7,7 @@
 #include "dataservices/iot_app/lwm2m/client/run.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
+#include "dataservices/iot_app/lwm2m/engine/step.h"
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
 
 IOTAPP_LOG_SOURCE("lwm2mclient");
@@ -250,6 +251,9 @@ int lwm2m_app_config_bootstrap(const lwm2m_config_data* request) {
         case LWM2M_CONFIG_RESTART:
             return raise(LWM2M_RESTART_IND), LWM2M_OK;
         case LWM2M_CONFIG_FACTORY_RESET:
+            // The pause before a bootstrap goes with the accounts that have caused it. Those that a
+            // reset of the client's own takes come back.
+            if (is_ready()) efs_unlink(kBootstrapWaitFile);
             return raise(LWM2M_FACTORY_RESET_IND), LWM2M_OK;
         default:
             LWM2M_LOG(ERROR, "Not supported config type:%d", request->type);

@@ -135,6 +135,28 @@ TEST(Bootstrap, AServerWhoseAccountComesWhileTheClientRunsMayHaveAnyNumber) {
     });
 }
 
+// The next owner's server has not refused the module.
+TEST(Bootstrap, IsNotPutOffAnyMoreWhenAnApplicationResetsTheClient) {
+    run([] {
+        Manager bootstrap, server;
+        put(lwm2m_client::kCarrierFile,
+            "APN_NAME=internet\nSHORT_SERVER_ID1=101\nBS_IF_REG_FAILS=1\n;");
+        start_unprovisioned(bootstrap, "STARTUP_MODE=1;ENABLE_PSM=0;");
+        EXPECT_EQ(order(LWM2M_CONFIG_START), LWM2M_OK);
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        lead_to(server.uri(), bootstrap);
+        ASSERT_EQ(server.receive(30).path, "/rd");
+        server.answer(coap::kForbidden);
+        sleep_s(5);
+        EXPECT_EQ(order(LWM2M_CONFIG_START), LWM2M_OK);
+        EXPECT_EQ(bootstrap.next(600), "");
+        EXPECT_EQ(order(LWM2M_CONFIG_FACTORY_RESET), LWM2M_OK);
+        sleep_s(5);
+        EXPECT_EQ(order(LWM2M_CONFIG_START), LWM2M_OK);
+        EXPECT_EQ(bootstrap.next(60), kRequest);
+    });
+}
+
 // Its accounts go at once. A module that stays awake would be lost for a day.
 TEST(Bootstrap, FollowsWithinAnHourOnAServerThatFails) {
     run([] {
