@@ -124,6 +124,9 @@ std::optional<int> transmit(const net_sock* so, const Header& header, const mbuf
                             std::uint32_t offset, std::uint32_t length) {
     const sock::Address& from = header.source.address;
     const sock::Address& to = header.destination.address;
+    // Nothing leaves from the address of a data call that has ended: a network drops what comes
+    // from another one's, and may end the next call for it.
+    if (sock::interface_with(from) == nullptr) return net::kNoRoute;
     const std::uint32_t size = kHeaderSize + header.options.size();
     net_pkt* packet = net::alloc_packet(sock::ip_header_size(to.family), size + length);
     if (packet == nullptr) {

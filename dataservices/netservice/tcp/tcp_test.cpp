@@ -368,22 +368,38 @@ TEST(TcpTimers, WhatIsRefusedWithoutAnAddressIsNotSentAndEndsTheConnectionLater)
     });
 }
 
+void replace_address() {
+    const ip_addr other = testing_net::address_on(0, 16);
+    EXPECT_EQ(net_if_apply_ipv4("rmnet_data0", {other, 0, 0, 0}), 0);
+}
+
 TEST(TcpTimers, AConnectionThatOnlyWaitsEndsWhenItsAddressHasBeenReplaced) {
     with_peer([](Peer& peer) {
         peer.establish();
-        const auto replace = [] {
-            const ip_addr other = testing_net::address_on(0, 16);
-            EXPECT_EQ(net_if_apply_ipv4("rmnet_data0", {other, 0, 0, 0}), 0);
-        };
-        replace();
+        replace_address();
         sleep_ms(5000);
         configure_link();
         sleep_ms(60'000);
         net_if_clear_ipv4("rmnet_data0");
         sleep_ms(600'000);  // an outage, after which the address may be the same
-        replace();
+        replace_address();
         EXPECT_EQ(peer.times_until_time_out(), Times{10});
         configure_link();
+    });
+}
+
+TEST(TcpTimers, NothingIsRepeatedFromAnAddressThatHasBeenReplaced) {
+    with_peer([](Peer& peer) {
+        peer.establish();
+        peer.socket.send("one");
+        EXPECT_EQ(peer.take().at(0).data, "one");
+        replace_address();
+        sleep_ms(8000);
+        EXPECT_TRUE(peer.take().empty());
+        configure_link();
+        sleep_ms(8000);
+        EXPECT_EQ(peer.take().at(0).data, "one");
+        peer.answer_to({.ack = 4});
     });
 }
 
