@@ -16,7 +16,8 @@ int link_index;  // of that call
 
 struct Known {
     ip6_addr address;
-    net::MacAddress mac;
+    net::MacAddress mac{};
+    std::uint64_t next_news = 0;  // when it may be told again that its prefix is an old one
 };
 
 struct {
@@ -26,7 +27,6 @@ struct {
     std::array<Known, 128> known;
     ip6_addr router, prefix;  // of the network's last advertisement
     ip6_addr old_prefix;      // to be withdrawn with the next one
-    bool has_old_prefix;      // has used one since the last change, and was told
 } host;
 
 net_if* cable() { return net_if_get_by_index(net::kEcmIndex); }
@@ -46,8 +46,8 @@ net::MacAddress mac_of(const ip6_addr& address) {
 void note(const ip6_addr& address, const net::MacAddress& mac) {
     if (address.is_link_local()) host.link_local = address;
     Known* place = find(address);
-    if (place == host.known.end()) --place;
-    *place = {address, mac};
+    if (place == host.known.end()) *--place = {.address = address};
+    place->mac = mac;
     std::rotate(host.known.begin(), place, place + 1);
 }
 
@@ -89,10 +89,7 @@ void learn_from_advertisement(const net_pkt* packet, const ip6_addr& router) {
     if (!option) return;
     const ip6_addr prefix = ip6::cut_to(option->prefix, 64);
     withdraw(std::exchange(host.old_prefix, {}));
-    if (prefix != host.prefix) {
-        withdraw(host.prefix);  // of another address that the call had
-        host.has_old_prefix = false;
-    }
+    if (prefix != host.prefix) withdraw(host.prefix);  // of another address that the call had
     host.prefix = prefix;
     host.router = router;
     if (host.link_local.is_unspecified()) return;
@@ -123,12 +120,16 @@ bool is_local_talk(const Ip6Header& header) {
 }
 
 // A host that slept may have missed the network's new prefix. The routers say it once more, and
-// with that the old one ends.
+// with that the old one ends. For each address, as others may still sleep, and again, as an answer
+// may get lost; but connections go on trying from an old one for a while.
 void note_old_prefix(const ip6_addr& source) {
+    constexpr std::uint64_t kPause = 600 * ip6::kSecond;
     const ip6_addr prefix = ip6::cut_to(source, 64);
     const bool is_old =
         source.is_global() && !host.prefix.is_unspecified() && prefix != host.prefix;
-    if (!is_old || std::exchange(host.has_old_prefix, true)) return;
+    Known& sender = host.known.front();
+    if (!is_old || net::long_ticks() < sender.next_news) return;
+    sender.next_news = net::long_ticks() + kPause;
     host.old_prefix = prefix;
     ip6_send_router_solicit(link());
 }

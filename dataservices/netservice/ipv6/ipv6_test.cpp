@@ -546,9 +546,15 @@ TEST(Bridge, AHostThatSleptHearsOfTheNewPrefix) {
         EXPECT_EQ(part(told[0], told[0].size() - 28), part(prefix_option(2), 4));
         EXPECT_EQ(part(told[1], 14), news);
 
-        // Its connections go on trying for a while.
+        // Its connections go on trying for a while, and another host still sleeps.
         for (int i = 0; i < 10; ++i) cable.send(0x86DD, old);
         EXPECT_EQ(network.take(), Packets(10, old));
+        const Bytes others = reply(ipv6({0x2001, 0xDB8, 0, 0, 0, 0, 0, 9}), kFar, 8);
+        cable.send(0x86DD, others);
+        EXPECT_EQ(network.take(), (Packets{asked, others}));
+        sleep_ms(600'000);  // the answer was lost
+        cable.send(0x86DD, others);
+        EXPECT_EQ(network.take(), (Packets{asked, others}));
     });
 }
 
