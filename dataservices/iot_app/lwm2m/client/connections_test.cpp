@@ -44,74 +44,41 @@ TEST(Connections, AUriHasASchemeAHostAndAPort) {
     });
 }
 
-// A name server that says 10.0.2.2 when it is told to.
-class Names {
-  public:
-    Names() {
-        sockaddr_in own{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
-        socklen_t size = sizeof own;
-        EXPECT_EQ(::bind(socket_, address(own), size), 0);
-        EXPECT_EQ(::getsockname(socket_, address(own), &size), 0);
-        script("set dns " + std::to_string(ntohs(own.sin_port)));
-    }
-    Names(const Names&) = delete;
-    ~Names() { ::close(socket_); }
-
-    void take_question() {
-        socklen_t size = sizeof from_;
-        ssize_t count = -1;
-        question_.resize(512);
-        const auto has_come = [&] {
-            if (count <= 0)
-                count = ::recvfrom(socket_, question_.data(), question_.size(), 0, address(from_),
-                                   &size);
-            return count > 0;
-        };
-        ASSERT_TRUE(within(10, has_come));
-        question_.resize(count);
-    }
-    void answer() {
-        std::string text = question_;
-        text[2] = '\x81', text[3] = '\x80', text[7] = 1;
-        text += "\xc0\x0c\0\1\0\1\0\0\0\x3c\0\4\x0a\0\2\2"sv;
-        ::sendto(socket_, text.data(), text.size(), 0, address(from_), sizeof from_);
-    }
-
-  private:
-    static sockaddr* address(sockaddr_in& it) { return reinterpret_cast<sockaddr*>(&it); }
-
-    const int socket_ = ::socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK, 0);
-    sockaddr_in from_{};
-    std::string question_;
-};
-std::string named_uri() { return "coap://server.test:" + std::to_string(scripted_port); }
-
+// Meanwhile the network's other family may come.
 TEST(Connections, ANameServerMayTakeTwentySeconds) {
-    run([] {
-        Names names;
-        Scripted server;
-        start({.uri = named_uri()});
-        names.take_question();
-        sleep_s(20);
-        names.answer();
-        EXPECT_EQ(server.receive(5).path, "/rd");
-    });
-}
-
-TEST(Connections, OneIsKeptWhenTheOtherFamilyComesMeanwhile) {
     run([] {
         const auto offer = [](std::uint32_t type) {
             ASSERT_TRUE(modem::set_profile(1, {.pdp_type = type, .apn = "internet"}));
         };
         offer(kWdsPdpIpv4);
-        Names names;
+        const int names = ::socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK, 0);
+        sockaddr_in own{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}}, from{};
+        auto* const to_own = reinterpret_cast<sockaddr*>(&own);
+        auto* const to_from = reinterpret_cast<sockaddr*>(&from);
+        socklen_t size = sizeof own;
+        EXPECT_EQ(::bind(names, to_own, size), 0);
+        EXPECT_EQ(::getsockname(names, to_own, &size), 0);
+        script("set dns " + std::to_string(ntohs(own.sin_port)));
         Scripted server;
-        start({.config = "IP_FAMILY=v4v6;RETRY_TIMEOUT=2;", .uri = named_uri()});
-        names.take_question();
+        start({.config = "IP_FAMILY=v4v6;RETRY_TIMEOUT=2;",
+               .uri = "coap://server.test:" + std::to_string(scripted_port)});
+
+        std::string answer(512, 0);
+        ssize_t asked = -1;
+        const auto is_asked = [&] {
+            if (asked <= 0)
+                asked = ::recvfrom(names, answer.data(), answer.size(), 0, to_from, &size);
+            return asked > 0;
+        };
+        ASSERT_TRUE(within(10, is_asked));
         offer(kWdsPdpIpv4v6);
-        sleep_s(10);
-        names.answer();
+        sleep_s(20);
+        answer.resize(asked);
+        answer[2] = '\x81', answer[3] = '\x80', answer[7] = 1;
+        answer += "\xc0\x0c\0\1\0\1\0\0\0\x3c\0\4\x0a\0\2\2"sv;  // 10.0.2.2
+        ::sendto(names, answer.data(), answer.size(), 0, to_from, size);
         EXPECT_EQ(server.receive(5).path, "/rd");
+        ::close(names);
     });
 }
 

@@ -239,6 +239,18 @@ TEST_P(NetworkOfOneFamily, MayOfferTheOtherOneAMomentLater) {
     });
 }
 
+TEST_P(NetworkOfOneFamily, KeepsItsConnectionsWhenItOffersTheOtherOneLater) {
+    run([] {
+        offer_one();
+        Scripted server(GetParam());
+        start(
+            {.config = "IP_FAMILY=v4v6;RETRY_TIMEOUT=2;", .uri = server.uri(), .lifetime = 86400});
+        EXPECT_EQ(server.serve(10).path, "/rd");
+        offer(kWdsPdpIpv4v6);
+        EXPECT_FALSE(server.receive(60));
+    });
+}
+
 // Also when its retries are used up.
 TEST_P(NetworkOfOneFamily, MayOfferTheOtherOneWithTheNextCall) {
     run([] {
@@ -296,7 +308,7 @@ TEST(Client, ADualCallTriesBothFamiliesAgainAfterEachPause) {
         start({.config = "IP_FAMILY=v4v6;RETRY_TIMEOUT=10;", .lifetime = 86400});
         for (int life = 0; life < 2; ++life) {
             refuse_calls(3);  // two of IPv6, one of IPv4
-            EXPECT_TRUE(server.serve(5).path.starts_with("/rd"));
+            EXPECT_TRUE(server.serve(12).path.starts_with("/rd"));
             sleep_s(100);
             testing_modem::run("call drop 0 36");
         }

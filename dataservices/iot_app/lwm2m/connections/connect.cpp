@@ -261,24 +261,14 @@ class Connecting {
                                          : dxi_Coap_Create_Connection(copy_.session, &request);
     }
 
-    // The other family may have come meanwhile, and would now be tried first. But this one works.
-    bool keeps_address() {
-        const std::uint16_t family = copy_.ip_family;
-        AddressText own;
-        const auto is_same = [&] {
-            return lwm2m_server_connect_info(context_->apns, &copy_, own) == 0 &&
-                   std::strcmp(own, own_) == 0;
-        };
-        if (is_same()) return true;
-        copy_.ipv6_failed = family == kIpv4;
-        return is_same();
-    }
-
     bool hand_over() {
+        AddressText own;
         lwm2m_server* const server = is_alive() ? key_.find(context_) : nullptr;
         if (server == nullptr || server->security_instance_id != copy_.security_instance_id ||
             (server->session != 0 && server->session != copy_.session) ||
-            !coap_session_exists(copy_.session) || !keeps_address()) {
+            !coap_session_exists(copy_.session) ||
+            lwm2m_server_connect_info(context_->apns, &copy_, own) != 0 ||
+            std::strcmp(own, own_) != 0) {
             return false;
         }
         LWM2M_LOG(HIGH, "Created CoAP connection to %s : %s for SSID[%d] successfully\n", host_,

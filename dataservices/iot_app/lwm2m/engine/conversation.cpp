@@ -47,6 +47,9 @@ std::uint16_t first_address(const Addresses& found, Family family, std::uint16_t
 
 std::uint16_t dual_address(const apn_cfg& apn, const lwm2m_server& server, char* text) {
     const Addresses six(apn.ipv6_call), four(apn.ipv4_call);
+    // A connection stays with IPv4 also when IPv6 comes later.
+    if (four.records && server.is_connected() && server.ip_family == kIpv4)
+        return first_address(four, kIpv4, server.id, text);
     if (six.records && !(server.ipv6_failed && four.records))
         return first_address(six, kIpv6, server.id, text);
     if (six.records) {
