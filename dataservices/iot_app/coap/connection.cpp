@@ -299,7 +299,11 @@ ConnectionResult connection_create(Session& session, const coap_connection_reque
     }
     if (last && last->peer != target.peer) session.answers.clear();
     if (last) close_connection(session, keeps);
-    if (!waits) return open(session, target, request.is_resumed != 0);
+    if (!waits) {
+        const ConnectionResult result = open(session, target, request.is_resumed != 0);
+        if (result == kConnected) repeat_requests(session);
+        return result;
+    }
     session.next_message_id = secure_random_u32();
     session.connection.target = target;
     session.connection.is_prepared = true;

@@ -148,6 +148,29 @@ TEST(Transaction, MovesToANewConnectionAndIsGivenUpByAReconnection) {
     });
 }
 
+// All its packets may have left by a data call that was lost. Where each one is, it still has an
+// end.
+TEST(Transaction, IsAnsweredOverANewConnectionAlsoShortlyBeforeItsEnd) {
+    run([](Client& client, Scripted& peer) {
+        client.request(kGet, "/a");
+        const std::string request = peer.receive();
+        while (!peer.receive(31).empty()) continue;
+        ASSERT_EQ(client.connect("127.0.0.1", peer.port()), 0);
+        EXPECT_EQ(peer.receive(1), request);
+        testing_kernel::sleep_ms(15'000);
+        peer.answer(kAcknowledgement, kContent);
+        EXPECT_EQ(client.next_answer().code, kContent);
+
+        const double start = now_s();
+        client.request(kGet, "/b");
+        while (client.answers.empty() && now_s() - start < 200) {
+            testing_kernel::sleep_ms(15'000);
+            ASSERT_EQ(client.connect("127.0.0.1", peer.port()), 0);
+        }
+        EXPECT_LT(client.next_answer().at_s - start, 62 + 20);
+    });
+}
+
 TEST(Transaction, EndsAlsoWithoutAConnection) {
     run([](Client& client, Scripted& peer) {
         client.request(kGet, "/a");

@@ -21,7 +21,8 @@ struct Transaction {
     coap_transaction_callback callback;
     void* user_data;
     bool is_acknowledged;
-    bool awaits_separate;      // an empty acknowledgement has announced the response
+    bool awaits_separate;  // an empty acknowledgement has announced the response
+    bool is_prolonged;     // by a new connection: only once, or short ones would keep it for ever
     std::uint16_t send_count;  // the number of the next transmission
     std::uint64_t next_ms;     // of the uptime, which nobody sets
 };
@@ -56,6 +57,8 @@ void await_separate_response(Transaction& transaction);
 // Without a callback its message is freed.
 bool end_transaction(Session& session, Transaction& transaction, Callbacks& due);
 void drop_transactions(Session& session);
+// For a new connection, beside the usual repetitions: those may all have left by the last one.
+void repeat_requests(Session& session);
 
 void acknowledge(Session& session, std::uint16_t id);  // with an empty message
 

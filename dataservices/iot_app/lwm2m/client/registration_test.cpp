@@ -370,6 +370,18 @@ TEST(Registration, AScheduleOfEqualPausesGoesOnAfterACallThatHasEnded) {
     });
 }
 
+// As for a device that has a network for less than a minute at a time.
+TEST(Registration, AServerThatWasSilentInOneCallIsHeardInTheNext) {
+    run([] {
+        Scripted server;
+        start({.lifetime = 86400});
+        sleep_s(40);
+        while (server.receive(0)) continue;
+        script("call drop 0 36");
+        EXPECT_EQ(server.serve(5).path, "/rd");
+    });
+}
+
 TEST(Registration, AModuleThatStaysAwakeIsBackWithinTheHour) {
     run([] {
         Scripted server;
