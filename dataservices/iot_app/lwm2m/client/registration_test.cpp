@@ -375,10 +375,17 @@ TEST(Registration, AServerThatWasSilentInOneCallIsHeardInTheNext) {
     run([] {
         Scripted server;
         start({.lifetime = 86400});
-        sleep_s(40);
-        while (server.receive(0)) continue;
-        script("call drop 0 36");
+        const auto next_call = [&] {
+            sleep_s(40);
+            while (server.receive(0)) continue;
+            script("call drop 0 36");
+        };
+        next_call();
         EXPECT_EQ(server.serve(5).path, "/rd");
+        for (int silent = 0; silent < 3; ++silent) next_call();
+        EXPECT_EQ(server.serve(5).path, "/rd/5a") << "it still knows the client";
+        next_call();
+        EXPECT_EQ(server.serve(5).path, "/rd") << "where that now is";
     });
 }
 

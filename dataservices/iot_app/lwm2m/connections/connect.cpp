@@ -290,7 +290,7 @@ class Connecting {
     void announce(lwm2m_server* server) const {
         const bool is_start = !std::exchange(server->has_connected, true);
         server->knows_old_address =
-            is_registered(*server) && (!is_secure_ || !is_start) && copy_.ip_family != kNonIp;
+            may_know_client(*server) && (!is_secure_ || !is_start) && copy_.ip_family != kNonIp;
         if (!is_registered(*server)) return;
         const bool is_update_due = (server->changes & kUpdateNeeded) != 0;
         if (!is_secure_ && !is_start && !is_update_due && !is_carrier_mode()) {
