@@ -61,12 +61,6 @@ Result transmit(Session& session, const Transaction& transaction) {
                                                         : CoapSending::kRetransmission);
 }
 
-// When its time has come; else it then ends.
-bool goes_out_again(const Session& session, const Transaction& transaction) {
-    return !transaction.is_acknowledged &&
-           transaction.send_count <= session.config.max_retransmissions + 1;
-}
-
 // Frees the transaction, but not its message.
 void remove(Session& session, Transaction& transaction) {
     Transaction** link = &session.transactions;
@@ -191,7 +185,8 @@ bool coap::scan_timers(Session& session, Callbacks& due) {
     for (Transaction* next = session.transactions; next != nullptr;) {
         Transaction& transaction = *std::exchange(next, next->next);
         if (transaction.next_ms > now) continue;
-        if (goes_out_again(session, transaction)) {
+        if (!transaction.is_acknowledged &&
+            transaction.send_count <= session.config.max_retransmissions + 1) {
             transaction_send(session, transaction);
             continue;
         }
@@ -247,12 +242,14 @@ bool coap::end_transaction(Session& session, Transaction& transaction, Callbacks
 
 void coap::repeat_requests(Session& session) {
     constexpr int kTimeoutsToAnswer = 10;  // in deep coverage
+    const std::uint64_t end_ms = now_ms() + kTimeoutsToAnswer * timeout_ms(session);
+    const std::uint32_t count_at_end = session.config.max_retransmissions + 2;
     for (Transaction* one = session.transactions; one != nullptr; one = one->next) {
         if (!one->is_request) continue;
         transmit(session, *one);
-        const std::uint64_t end_ms = now_ms() + kTimeoutsToAnswer * timeout_ms(session);
-        if (goes_out_again(session, *one) || one->next_ms >= end_ms) continue;
-        if (!std::exchange(one->is_prolonged, true)) one->next_ms = end_ms;
+        if (one->send_count != count_at_end || one->next_ms >= end_ms) continue;
+        one->next_ms = end_ms;
+        ++one->send_count;  // so only once: over short connections it would never end
     }
 }
 

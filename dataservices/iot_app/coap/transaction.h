@@ -21,8 +21,7 @@ struct Transaction {
     coap_transaction_callback callback;
     void* user_data;
     bool is_acknowledged;
-    bool awaits_separate;  // an empty acknowledgement has announced the response
-    bool is_prolonged;     // by a new connection: only once, or short ones would keep it for ever
+    bool awaits_separate;      // an empty acknowledgement has announced the response
     std::uint16_t send_count;  // the number of the next transmission
     std::uint64_t next_ms;     // of the uptime, which nobody sets
 };
