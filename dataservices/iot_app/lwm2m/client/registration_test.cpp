@@ -389,6 +389,23 @@ TEST(Registration, AServerThatWasSilentInOneCallIsHeardInTheNext) {
     });
 }
 
+TEST(Registration, IsRememberedOverACallWithoutAWayToTheServer) {
+    run([] {
+        Scripted server;
+        script("call only ipv4");
+        start({.config = "IP_FAMILY=v4v6;RETRY_TIMEOUT=2;", .lifetime = 86400});
+        EXPECT_EQ(server.serve(20).path, "/rd");
+        const auto next_call = [&](const std::string& family) {
+            script("call only " + family);
+            script("call drop 0 36");
+            return server.receive(20).path;
+        };
+        EXPECT_EQ(next_call("ipv4"), "/rd") << "where it now is";
+        EXPECT_EQ(next_call("ipv6"), "");
+        EXPECT_EQ(next_call("ipv4"), "/rd/5a");
+    });
+}
+
 TEST(Registration, AModuleThatStaysAwakeIsBackWithinTheHour) {
     run([] {
         Scripted server;

@@ -347,11 +347,9 @@ Message plain_update(lwm2m_context* context, lwm2m_server* server, bool with_obj
 }  // namespace
 
 void outlast_silence(lwm2m_server* server) {
-    const bool has_registered = may_know_client(*server);
     prv_closeServerSession(server);  // the server may have restarted, or moved
     const bool is_over = server->lifetime != 0 && lwm2m_gettime() >= registration_end(*server);
-    if (!has_registered || is_over) return retry_registration(server);
-    server->status = STATE_REGISTERED;
+    if (!is_registered(*server) || is_over) return retry_registration(server);
     server->trigger_registration = false;
     repeat_update_later(server);
 }

@@ -66,11 +66,11 @@ void prv_closeServerSession(lwm2m_server* server) {
     dxi_Coap_Close_Connection(session);
     dxi_Coap_Destroy_Session(session);
 
-    if (server->status == STATE_REG_PENDING || server->status == STATE_DEREG_PENDING) {
-        server->status = STATE_DEREGISTERED;
-    } else if (server->status == STATE_REG_UPDATE_PENDING) {
+    if (server->status != STATE_REGISTERED && may_know_client(*server)) {
         server->status = STATE_REGISTERED;
         server->changes |= kUpdateNeeded | server->changes_on_the_way;
+    } else if (server->status == STATE_REG_PENDING || server->status == STATE_DEREG_PENDING) {
+        server->status = STATE_DEREGISTERED;
     }
 }
 
