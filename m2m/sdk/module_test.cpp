@@ -200,6 +200,23 @@ TEST(Modules, ThatLoopStopNobody) {
     });
 }
 
+// Nor many together, for longer than one of them.
+TEST(Modules, ThatLoopInManyThreadsStopNobodyForLong) {
+    hw::clock_mode(hw::ClockMode::kHost);
+    run([] {
+        static std::uint64_t longest = 0;
+        testing_kernel::spawn("watchdog", 10, [] {
+            for (std::uint64_t before = hw::clock_now();;) {
+                testing_kernel::sleep_ms(20);
+                longest =
+                    std::max(longest, hw::clock_now() - std::exchange(before, hw::clock_now()));
+            }
+        });
+        obey({Order::kLoopAll});
+        EXPECT_LT(longest, hw::kCountsPerSecond / 2);
+    });
+}
+
 // Nor one that is more urgent than what works for it, and always has another request: the worker of
 // the module API, or any other thread of the firmware.
 TEST(Modules, ThatKeepTheFirmwareBusyStopNobody) {

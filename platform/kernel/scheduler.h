@@ -108,6 +108,9 @@ void requeue(ThreadRecord& thread);  // after a change of its level
 // scheduled again.
 void leave();
 void rest();  // likewise, and counts its rests: not for one that has ended
+// Grows with each turn that the threads of this urgency, or of a lower one, leave to less urgent
+// ones.
+std::uint64_t last_rest(std::uint32_t urgency);
 // The running thread has ended: `leave` gives its stack back.
 void end_running();
 void yield();

@@ -7,8 +7,12 @@ namespace {
 
 // The last ready thread of an urgency rests when it gives less urgent ones their turn. The number
 // of the last rest, and that of each urgency.
-std::uint64_t last_rest;
+std::uint64_t all_rests;
 std::array<std::uint64_t, ReadyThreads::kNone> rests;
+
+void note_rest(std::uint32_t urgency) {
+    if (scheduler.ready.top() > urgency) rests[urgency] = ++all_rests;
+}
 
 // The more threads do so in turn, the longer each does: others get most of the time.
 Ticks modest_ticks() {
@@ -41,16 +45,20 @@ Status block(ThreadState state, Ticks wait, Status late) {
 
 void rest() {
     ThreadRecord& self = *scheduler.running;
-    const std::uint64_t before = last_rest;
+    const std::uint64_t before = all_rests;
     const std::uint32_t urgency = self.urgency;
     const std::uint32_t next = scheduler.ready.top();
-    if (next > urgency) rests[urgency] = ++last_rest;
+    note_rest(urgency);
     self.served_at = 0;
     leave();
     if (rests[urgency] <= before) return;
     ++self.rest_count;
     const std::uint32_t least = std::max(urgency, self.served_at);
     if (next > least || rests[least] > before) ++self.full_rest_count;
+}
+
+std::uint64_t last_rest(std::uint32_t urgency) {
+    return *std::max_element(rests.begin() + urgency, rests.end());
 }
 
 Status wait_for(Record& object, Ticks wait, Status late, void* request, bool in_front) {
@@ -80,7 +88,7 @@ void yield_to_all() {
     const KernelCall call;
     ThreadRecord& self = *scheduler.running;
     if (self.urgency != kLowestPriority) {
-        rests[self.urgency] = ++last_rest;  // for those who wait for it
+        note_rest(self.urgency);  // for those who wait for it
         deadline_set(self.modest, tick_now() + modest_ticks());
         settle_urgency(self);
     }

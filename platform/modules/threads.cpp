@@ -28,8 +28,19 @@ std::unordered_map<const kernel::Thread*, Thread*>& threads() {
     return all;
 }
 
+// The threads of a module have one turn together: else many that begin at once would keep others,
+// such as the watchdog's task, from running for as long as all of them may.
+std::uint32_t turn_began(Module& module) {
+    if (kernel::last_rest(kernel::scheduler.running->urgency) > module.last_rest) {
+        module.last_rest = kernel::last_rest(0);
+        module.turn_began = host_ticks();
+    }
+    return module.turn_began;
+}
+
 void begin_turn(Thread& thread) {
-    thread.rested = thread.fully_rested = thread.masked = host_ticks();
+    thread.rested = thread.masked = host_ticks();
+    thread.fully_rested = turn_began(thread.module);
 }
 
 void note_rest(Thread& thread) {
@@ -37,7 +48,7 @@ void note_rest(Thread& thread) {
     const std::uint32_t full_rests = kernel::scheduler.running->full_rest_count;
     if (std::exchange(thread.rests, rests) != rests) thread.rested = thread.masked = host_ticks();
     if (std::exchange(thread.full_rests, full_rests) != full_rests) {
-        thread.fully_rested = thread.rested;
+        thread.fully_rested = turn_began(thread.module);
     }
 }
 

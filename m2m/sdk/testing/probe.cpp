@@ -171,6 +171,27 @@ void start_another(kernel::Entry entry, std::uint32_t priority) {
     kernel::thread_create(&another, setup, sizeof another);
 }
 
+void loop(std::uint32_t) {
+    for (;;) asm volatile("");
+}
+
+void start_loops() {
+    static std::uint8_t stacks[16][1024];
+    static kernel::Thread loops[16];
+    for (int i = 0; i < 16; ++i) {
+        kernel::ThreadSetup setup;
+        setup.name = "loop";
+        setup.entry = [](std::uint32_t) {
+            kernel::thread_sleep(5);  // until all are there
+            loop(0);
+        };
+        setup.stack = stacks[i];
+        setup.stack_size = sizeof stacks[i];
+        setup.priority = setup.threshold = 1;
+        kernel::thread_create(&loops[i], setup, sizeof loops[i]);
+    }
+}
+
 void pass_on_with_another() {
     for (kernel::Semaphore& turn : turns) kernel::semaphore_create(&turn, "turn", 1, sizeof turn);
     start_another(pass_on, 200);
@@ -370,7 +391,11 @@ std::uint32_t obey(Order order) {
         case Order::kUseOthers:
             return use_others();
         case Order::kLoop:
-            for (;;) asm volatile("");
+            loop(0);
+            return 0;
+        case Order::kLoopAll:
+            start_loops();
+            return 0;
         case Order::kPoll:
             kernel::interrupts(kernel::Posture::kMasked);
             for (;;) kernel::tick_get();

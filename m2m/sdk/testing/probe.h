@@ -23,6 +23,7 @@ enum class Order : std::uint32_t {
     kUsePools,
     kUseOthers,  // flags, mutex, semaphore, memory, ticks
     kLoop,       // for ever, without a kernel call
+    kLoopAll,    // likewise, in sixteen threads that are more urgent than most others
     kPoll,       // for ever, with interrupts masked
     kYield,      // for ever
     kPassOn,     // for ever, from one thread to the other and back
