@@ -93,7 +93,13 @@ int m2mb_fs_truncate(const char* path, std::int32_t length) {
 }
 
 int m2mb_fs_unlink(const char* path) {
-    return large_file_exists(path) ? large_file_unlink(path) : efs_unlink(path);
+    if (large_file_exists(path)) return large_file_unlink(path);
+    if (efs_unlink(path) == 0) return 0;
+    // An empty directory may be all that a power cut has left of a large file.
+    const int error = *efs_errno_ptr();
+    if (error == fs_error::kIsDirectory && efs_rmdir(path) == 0) return 0;
+    *efs_errno_ptr() = error;
+    return -1;
 }
 
 int m2mb_fs_remove(const char* path) { return m2mb_fs_unlink(path); }

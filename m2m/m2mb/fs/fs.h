@@ -60,7 +60,7 @@ int m2mb_fs_fstat(int descriptor, M2MB_FS_STAT_T* out);
 
 int m2mb_fs_stat(const char* path, M2MB_FS_STAT_T* out);
 int m2mb_fs_truncate(const char* path, std::int32_t length);
-int m2mb_fs_unlink(const char* path);
+int m2mb_fs_unlink(const char* path);  // a file, or an empty directory
 int m2mb_fs_remove(const char* path);  // the same
 // Replaces a file of that name, whole or not at all.
 int m2mb_fs_rename(const char* from, const char* to);

@@ -254,6 +254,30 @@ TEST(LargeFile, SurvivesPowerCuts) {
     EXPECT_GT(cuts.size(), changed);
 }
 
+TEST(LargeFile, CanBeDeletedWhereverThePowerHasGone) {
+    const Folder folder;
+    const auto make_and_delete = [] {
+        run([] {
+            EXPECT_EQ(put("big", letters(100)), 100);
+            EXPECT_EQ(m2mb_fs_unlink("big"), 0);
+        });
+    };
+    std::list<Folder> cuts;
+    const auto keep_cut = [&] { testing_flash::copy(folder, cuts.emplace_back()); };
+    EXPECT_EQ(folder.start_with_cuts(make_and_delete, keep_cut), 0);
+    run([&] {
+        int deleted = 0;
+        for (const Folder& cut : cuts) {
+            hw::flash_folder(cut.path());
+            if (!is_there("big")) continue;
+            EXPECT_EQ(m2mb_fs_unlink("big"), 0);
+            EXPECT_FALSE(is_there("big"));
+            ++deleted;
+        }
+        EXPECT_GT(deleted, 0);
+    });
+}
+
 TEST(ProtectedAreas, AreClosedToModules) {
     const Folder folder;
     run([] {
