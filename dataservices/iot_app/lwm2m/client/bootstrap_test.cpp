@@ -502,6 +502,41 @@ TEST(Bootstrap, AServerAtAnotherAddressBeginsAnew) {
     });
 }
 
+TEST(Bootstrap, AServersNumberMayMoveToAnotherAccountWithRightsOfItsOwn) {
+    let_applications_ask_for_bootstraps();
+    run([] {
+        Manager bootstrap, next, server;
+        start({.documents = bootstrap_server(bootstrap.uri(), 1)});
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        const auto begin_another = [&] {
+            put(lwm2m_client::kRebootstrapFile, "");
+            lwm2m_client::raise(LWM2M_RESTART_IND);
+            ASSERT_EQ(bootstrap.next(30), kRequest);
+        };
+        begin_another();
+        EXPECT_EQ(bootstrap.ask("put /0/2 11542 0x" + account(next.uri())), "2.04");
+        // Server 101 owns /1/0, and may do all there.
+        EXPECT_EQ(bootstrap.ask("put /2/0 11542 0xc10001c10100830241650fc10365"), "2.04");
+        EXPECT_EQ(bootstrap.ask("put /0/0/10 0 102"), "2.04");
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_TRUE(next.next(30).starts_with("POST /rd?"));
+        EXPECT_EQ(next.ask("get /1/0/0 0"), "2.05 101");
+
+        // They change their numbers, and /1/0 is 102's.
+        begin_another();
+        EXPECT_EQ(bootstrap.ask("put /0/0/10 0 101"), "2.04");
+        EXPECT_EQ(bootstrap.ask("put /0/2/10 0 102"), "2.04");
+        EXPECT_EQ(bootstrap.ask("put /1/0 11542 0xc10066c20103e8c10601c10755"), "2.04");
+        EXPECT_EQ(bootstrap.ask("put /1/1 11542 0x" + kServer), "2.04");
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        EXPECT_TRUE(next.next(30).starts_with("POST /rd?"));
+        EXPECT_EQ(next.ask("get /1/0/0 0"), "2.05 102");
+    });
+}
+
 TEST(Bootstrap, AClockThatIsPutRightDoesNotBreakItOff) {
     run([] {
         Manager bootstrap, server;

@@ -85,13 +85,16 @@ void remove_from_acl(lwm2m_context* context, lwm2m_object& access, acl_instance&
 
 }  // namespace
 
-void update_acl_for_removed_server(lwm2m_context* context, std::uint16_t short_id) {
+void update_acl_for_removed_server(lwm2m_context* context, std::uint16_t short_id, bool has_moved) {
     lwm2m_object* const access = lwm2m_idlist_find(context->objects, kAccessControlObject);
     if (access == nullptr) return;
     // By id, since any of them may be deleted on the way.
     for (lwm2m_instance* instance = access->instances; instance != nullptr;) {
         const std::uint16_t id = instance->id;
-        remove_from_acl(context, *access, *static_cast<acl_instance*>(instance), short_id);
+        acl_instance& rights = *static_cast<acl_instance*>(instance);
+        const bool is_left =
+            rights.owner == short_id && is_others_account(*context, rights, short_id);
+        if (!has_moved || is_left) remove_from_acl(context, *access, rights, short_id);
         for (instance = access->instances; instance != nullptr && instance->id <= id;) {
             instance = instance->next;
         }

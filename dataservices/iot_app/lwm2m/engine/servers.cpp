@@ -26,6 +26,17 @@ lwm2m_server* take_tagged(lwm2m_server** link) {
     return *link != nullptr ? std::exchange(*link, (*link)->next) : nullptr;
 }
 
+// Also one that a bootstrap has written beside the old one, or in another's place.
+bool has_account(const lwm2m_context& context, std::uint16_t short_id) {
+    const lwm2m_object* const security = lwm2m_idlist_find(context.objects, kSecurityObject);
+    lwm2m_object* const servers = lwm2m_idlist_find(context.objects, kServerObject);
+    if (security == nullptr || find_server_instance(servers, short_id) == nullptr) return false;
+    for (const security_instance& account : security->all<security_instance>()) {
+        if (account.short_id == short_id) return true;
+    }
+    return false;
+}
+
 }  // namespace
 
 int prv_refreshServerList(lwm2m_context* context) {
@@ -52,7 +63,7 @@ void prv_deleteServer(lwm2m_server* server, lwm2m_context* context) {
     LWM2M_LOG(HIGH, "GOT DELETE for SERVER ID %d", server->id);
     prv_closeServerSession(server);
     remove_observed_for_server(context, server);
-    update_acl_for_removed_server(context, server->id);
+    update_acl_for_removed_server(context, server->id, has_account(*context, server->id));
     lwm2m_psm_node_remove(context, {LWM2M_PSM_SERVER, server->id});
     if (context->current_server == server) context->current_server = nullptr;
     free_server(server);
