@@ -5,6 +5,8 @@
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/netservice/ssl/requests/dxi_ssl.h"
 #include "dataservices/netservice/ssl/store/store.h"
+#include "platform/hw/clock.h"
+#include "platform/modem/data/links.h"
 #include "platform/tls/testing.h"
 
 namespace {
@@ -112,6 +114,38 @@ void start_with_way_back(Manager& bootstrap, const Manager& server, const std::s
     start_unprovisioned(bootstrap, config);
     ASSERT_EQ(bootstrap.next(30), kRequest);
     lead_to(server.uri(), bootstrap);
+}
+
+// Each datagram waits in the modem for a moment.
+class WeakCell : public modem::LinkFilter {
+  public:
+    WeakCell() : LinkFilter(0) {}
+    ~WeakCell() { hw::alarm_clear(alarm_); }
+
+    void from_module(std::span<const std::uint8_t> packet) override {
+        waiting_.emplace_back(packet.begin(), packet.end());
+        if (waiting_.size() == 1) wait();
+    }
+
+  private:
+    void wait() { hw::alarm_set(alarm_, hw::clock_now() + hw::kCountsPerSecond / 4); }
+    void send() {
+        to_network(waiting_.front());
+        waiting_.pop_front();
+        if (!waiting_.empty()) wait();
+    }
+
+    std::deque<std::vector<std::uint8_t>> waiting_;
+    hw::Alarm alarm_{[](void* self) { static_cast<WeakCell*>(self)->send(); }, this};
+};
+
+TEST(Bootstrap, ItsServerHearsOfTheEndAlsoWhereTheOthersHaveAnotherApn) {
+    run([] {
+        Manager bootstrap, server;
+        const WeakCell cell;
+        start_with_way_back(bootstrap, server, "");
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+    });
 }
 
 // From an application, with STARTUP_MODE=1.

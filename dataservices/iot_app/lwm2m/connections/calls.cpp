@@ -19,6 +19,9 @@ ConnectionHooks lwm2m_client::connection_hooks;
 namespace {
 
 constexpr std::uint32_t kStopPauseMs = 2000;
+// For the answer to a bootstrap's finish, once more if it is lost: the modem drops with a call what
+// it has not sent yet.
+constexpr std::uint32_t kLastAnswerMs = 4000;
 constexpr std::size_t kMostNbIotApns = 2;
 
 // ---- Callbacks. They take no lock, and make no kernel call between finding an entry and its
@@ -284,6 +287,7 @@ void lwm2m_stop_data_call(lwm2m_context* context, CallKind kind, OnlyServer only
         if (!is_meant(entry, kind, only) || !has_calls(entry)) continue;
         leave_slot(context, entry);
         if (keeps_shared && stays_up(context, entry)) continue;
+        if (keeps_shared) pause_ms(kLastAnswerMs);
         take_down(Leg(&entry, kIpv4));
         take_down(Leg(&entry, kIpv6));
     }
