@@ -71,12 +71,17 @@ std::optional<Endpoint> destination_of(const net_sock* so, const mbuf* name) {
     return to && to->port != 0 ? to : std::nullopt;
 }
 
+bool has_lost_address(const net_sock* so) {
+    const Address& own = connection_of(so)->local.address;
+    return !own.multicast() && check_local_address(so, own) != 0;
+}
+
 // An address goes with its data call, and the next one may bring another. One that the user has
 // bound stays: another link may be the wrong way.
 int renew_address(net_sock* so, const Address& to) {
     udp_conn* connection = connection_of(so);
     Address& own = connection->local.address;
-    if (own.multicast() || check_local_address(so, own) == 0) return 0;
+    if (!has_lost_address(so)) return 0;
     const auto source = source_for(so, to);
     if (!source) return kUnreachable;
     if (!connection->follows_route) return kAddressNotAvailable;
@@ -150,6 +155,12 @@ int udp_usrreq(net_sock* so, mbuf* data, mbuf* name) {
 
 }  // namespace
 }  // namespace udp
+
+bool udp_is_stranded(const net_sock* so) {
+    if (so->so_proto != &udp_protocol || so->so_pcb == nullptr) return false;
+    const udp_conn* connection = udp::connection_of(so);
+    return !connection->follows_route && connection->context == 0 && udp::has_lost_address(so);
+}
 
 void udp_follow_context(int s, std::uint8_t context) {
     const net::Locked locked;

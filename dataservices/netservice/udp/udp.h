@@ -63,6 +63,10 @@ extern udp_upcall udp_rx_hook;
 inline constexpr int kUdpNotAwaited = 2;
 extern int (*udp_dns_hook)(net_pkt* packet, const udp_pseudo_header& header);
 
+// Whether a datagram socket can send nothing more, unless its address should come back: that has
+// gone with its data call, and it takes no other. Under the stack lock.
+bool udp_is_stranded(const net_sock* so);
+
 bool udp_port_in_use(std::uint16_t local_port);  // under the stack lock
 
 // For the module layer, which counts its data contexts from 1. A datagram socket that is bound to a

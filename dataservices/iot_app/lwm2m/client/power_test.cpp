@@ -1005,7 +1005,7 @@ TEST(PowerSaving, ItAwaitsTheNextDataCallWhereOneEndsInTheMiddleOfAHandshake) {
         start({.uri = "coaps://10.0.2.2:1",
                .security = R"({"n":"2","v":0},{"n":"3","sv":"me"},{"n":"5","sv":"k"})"});
         for (int calls = 0; calls < 4; ++calls) {
-            sleep_s(45);
+            sleep_s(65);
             script("late wds 0x20 8000\ncall drop 0 36");
             sleep_s(7);
             EXPECT_FALSE(vote_in_force().has_voted) << calls;

@@ -11,6 +11,8 @@ namespace {
 
 constexpr std::uint32_t kTlsHeaderBytes = 5;
 constexpr std::uint32_t kDtlsHeaderBytes = 13;
+// The end of a data call wakes nobody, and the next retransmission may be a minute away.
+constexpr std::int32_t kGlanceTicks = net::ticks_of_ms(1000);
 
 void unbind(Connection& con) {
     net_sock* so = con.bound.get();
@@ -84,7 +86,8 @@ int await(Connection& con, net_sock* so, std::uint8_t events, const sock::Deadli
             return kSocketClosed;
         if ((std::exchange(con.events, 0) & events) != 0) return kInProgress;
         if (deadline.passed()) return kTimedOut;
-        if (!net_sock_sleep(so, deadline.left())) return kFailed;
+        if (con.object->is_client() && udp_is_stranded(so)) return kSocketClosed;
+        if (!net_sock_sleep(so, std::min(deadline.left(), kGlanceTicks))) return kFailed;
     }
 }
 

@@ -256,6 +256,38 @@ TEST(SslHandshake, FlightsLeaveAtGrowingIntervalsWhateverIsForged) {
     });
 }
 
+TEST(SslHandshake, EndsWithTheDataCallUnlessItsSocketGoesOnWithTheNext) {
+    run([] {
+        testing_net::Tap silent;
+        const Object client(kClient);
+        const auto bring = [](std::uint8_t host) {
+            net_if_apply_ipv4("rmnet_data0",
+                              {testing_net::address_on(0, host), net::ipv4(255, 255, 255, 0),
+                               testing_net::kGateway, 0});
+        };
+        const auto shake_hands = [&](bool is_bound, int outage_ms) {
+            bring(15);
+            Socket own(sock::kInet, sock::kDatagram);
+            if (is_bound) own.bind(testing_inet::at(testing_net::kModule, 0));
+            own.connect(testing_inet::at(testing_net::kGateway, 9));
+            const Connection con(client, std::move(own), kDtls);
+            con.set(kHandshakeTimeout, 16);
+            const double start = now_s();
+            const Task call([&] {
+                sleep_ms(8500);
+                net_if_clear_ipv4("rmnet_data0");
+                sleep_ms(outage_ms);
+                bring(is_bound ? 15 : 16);
+            });
+            const int result = SSL_connect(con);
+            return std::pair(result, std::lround(now_s() - start));
+        };
+        EXPECT_EQ(shake_hands(true, 3000), std::pair(-20012, 9L));
+        EXPECT_EQ(shake_hands(true, 100), std::pair(-9, 31L)) << "the same address is back";
+        EXPECT_EQ(shake_hands(false, 3000), std::pair(-9, 31L));
+    });
+}
+
 TEST(SslIdentity, ADtlsPeerMustPresentAReference) {
     run([] {
         const Authority authority;
