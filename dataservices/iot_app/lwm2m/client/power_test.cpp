@@ -935,21 +935,21 @@ TEST(PowerSaving, ItSleepsSoonWhenItsDataCallsAreRefused) {
 }
 
 TEST(PowerSaving, ItSleepsWithinMinutesWhenTheNetworkEndsEachDataCallSoon) {
-    constexpr struct {
+    const struct {
         int call_s;
-        const char* config;
-    } kCases[] = {{2, ""}, {45, ""}, {240, "ACK_TIMEOUT=300;"}};
-    for (const auto& [call_s, config] : kCases) {
+        std::string config = "", others = "";
+    } kCases[] = {{2}, {45}, {240, "ACK_TIMEOUT=300;"}, {45, "", kSecureServer}};
+    for (const auto& [call_s, config, others] : kCases) {
         const testing_flash::Folder folder;
         Manager server;
         const auto body = [&] {
-            start({.config = config, .lifetime = 86400});
+            start({.config = config, .lifetime = 86400, .documents = others});
             while (now_s() < 900) {
                 for (const double end_s = now_s() + call_s; now_s() < end_s;) server.next(1);
                 script("call drop 0 36");
             }
         };
-        EXPECT_EQ(live_once(folder, "", body), hw::kResetStatus) << call_s;
+        EXPECT_EQ(live_once(folder, "", body), hw::kResetStatus) << call_s << others;
     }
 }
 

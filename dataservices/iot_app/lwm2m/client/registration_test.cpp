@@ -406,6 +406,32 @@ TEST(Registration, IsRememberedOverACallWithoutAWayToTheServer) {
     });
 }
 
+struct SilentWithAKey : testing::TestWithParam<bool> {};
+
+TEST_P(SilentWithAKey, AServerIsAskedSoonInEachCall) {
+    run([] {
+        Manager other;
+        // With a single retry, whatever counts as a failure is soon the last one.
+        Factory factory{.config = "ENABLE_PSM=0;REG_RETRY_TIMEOUT=60;REG_RETRY_MAXTIMEOUT=30;",
+                        .lifetime = 86400,
+                        .documents = kSecureServer};
+        if (!GetParam()) {
+            factory.uri = "coaps://10.0.2.2:1";
+            factory.security = R"({"n":"2","v":0},{"n":"3","sv":"me"},{"n":"5","sv":"k"})";
+            factory.documents = "";
+        }
+        start(factory);
+        for (int calls = 0; calls < 4; ++calls) {
+            for (const double end_s = now_s() + 40; now_s() < end_s;) other.next(1);
+            log().clear();
+            script("call drop 0 36");
+            const auto is_asked = [] { return has_logged("COAP connection to 10.0.2.2 : 1 for"); };
+            EXPECT_TRUE(within(5, is_asked)) << calls;
+        }
+    });
+}
+INSTANTIATE_TEST_SUITE_P(Registration, SilentWithAKey, testing::Bool());
+
 TEST(Registration, AModuleThatStaysAwakeIsBackWithinTheHour) {
     run([] {
         Scripted server;

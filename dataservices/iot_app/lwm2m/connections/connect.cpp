@@ -478,6 +478,7 @@ int lwm2m_begin_connection(lwm2m_server* server, lwm2m_context* context) {
     kron_thread_t thread;
     server->linking = Linking::kUnderWay;
     server->linking_since = lwm2m_gettime();
+    server->has_new_call = false;
     if (start_thread(&thread, "LWM2M_CONNECT", kPriority, kStackSize, connect_in_background,
                      work.get()) == 0) {
         work.release();
@@ -498,6 +499,7 @@ void lwm2m_reconnect_server(lwm2m_context* context, lwm2m_server* server) {
     if (is_another_chance(*context, *server)) {
         repeat_update_at_once(*server);
         retry_at_once(*server);
+        server->has_new_call = true;
     }
     if (!server->is_connected() || lwm2m_server_connect_info(context->apns, server, own) != 0)
         return;

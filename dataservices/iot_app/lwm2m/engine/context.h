@@ -136,6 +136,7 @@ struct lwm2m_server {
     bool has_connected;       // since the start
     lwm2m_client::Linking linking;
     std::uint32_t linking_since;           // when it was last begun
+    bool has_new_call;                     // since then: a failure was the last one's
     std::uint8_t address[32];              // as it was when the connection was made
     std::uint16_t ip_family;               // `lwm2m_client::Family`
     std::uint32_t ipv6_failed;             // 1: of a dual call's families, IPv4 comes first now

@@ -58,8 +58,7 @@ class Turn {
         if (server_->linking == Linking::kUnderWay) return true;
         if (server_->linking == Linking::kFailed) {
             server_->linking = Linking::kIdle;
-            outlast_silence(server_);
-            return true;
+            if (!server_->has_new_call) return outlast_silence(server_), true;
         }
         if (is_profile_due()) {
             server_->refused_apn.due = 0;
