@@ -96,8 +96,10 @@ net_if* net_if_find_by_address(ip_addr address) {
 }
 
 int net_if_is_bcast_addr(ip_addr address) {
-    return first_where([&](net_if& i) { return i.address != 0 && i.broadcast == address; }) !=
-           nullptr;
+    const auto is_its_broadcast = [=](const net_if& i) {
+        return !i.has_no_link_layer() && i.address != 0 && i.broadcast == address;
+    };
+    return first_where(is_its_broadcast) != nullptr;
 }
 
 int net_if_is_link_bcast(const net_if* iface, const net::MacAddress& destination) {

@@ -151,7 +151,9 @@ net_if* net_if_get_by_index(int index);
 net_if* net_if_find_by_address(ip_addr address);       // never one for 0
 ip6_inaddr* net_if_find_ip6(const ip6_addr& address);  // one of our own, on any interface
 
-int net_if_is_bcast_addr(ip_addr address);  // 1 for the directed broadcast of some interface
+// 1 for the directed broadcast of some interface. A data call has none: the modem makes its mask
+// up, and what looks like the broadcast address may be another module in a private network.
+int net_if_is_bcast_addr(ip_addr address);
 int net_if_is_link_bcast(const net_if* iface, const net::MacAddress& destination);
 
 // ---- What a data call brings. These take the stack lock themselves. 0; -1 for no such interface;

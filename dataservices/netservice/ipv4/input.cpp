@@ -52,7 +52,7 @@ int forward(net_pkt* packet, Ip4Header header) {
     ip_addr next_hop = 0;
     net_if* out = ip_route_get_if(header.destination, &next_hop);
     if (out != nullptr &&
-        (header.destination == out->address || header.destination == out->broadcast)) {
+        (header.destination == out->address || net_if_is_bcast_addr(header.destination))) {
         return deliver(packet, header);
     }
     // Nobody else is on the loopback: the packet would circle there.

@@ -26,7 +26,8 @@ struct Network {
 
 struct {
     bool is_enabled = false;
-    Network inside, outside;
+    Network inside;
+    ip_addr outside = 0;
     net_if* link;  // the outside one, whose address may have changed since
     std::optional<ip_addr> dmz_host;
 } g;
@@ -36,12 +37,8 @@ struct {
 enum class Way { kOutbound, kInbound, kUnchanged, kForbidden };
 
 bool is_for_many(ip_addr destination) {
-    // With a mask of 32 bits there is no broadcast address.
-    const bool to_outside_network =
-        destination == g.outside.broadcast() && destination != g.outside.address;
     return destination == 0 || destination == net::kBroadcast ||
-           destination == g.inside.broadcast() || to_outside_network ||
-           net::is_multicast(destination);
+           destination == g.inside.broadcast() || net::is_multicast(destination);
 }
 
 Way classify(const Ip4Header& ip) {
@@ -49,7 +46,7 @@ Way classify(const Ip4Header& ip) {
     const bool is_known =
         ip.protocol == net::kIcmp || ip.protocol == net::kTcp || ip.protocol == net::kUdp;
     const bool is_own_or_nobodys = ip.source == 0 || ip.source == net::kBroadcast ||
-                                   ip.source == g.inside.address || ip.source == g.outside.address;
+                                   ip.source == g.inside.address || ip.source == g.outside;
     if (ip.version() != 4 || !is_known || is_own_or_nobodys || is_for_many(ip.destination)) {
         return Way::kUnchanged;
     }
@@ -58,7 +55,7 @@ Way classify(const Ip4Header& ip) {
             g.inside.covers(ip.destination) || net_if_find_by_address(ip.destination);
         return stays ? Way::kUnchanged : Way::kOutbound;
     }
-    if (ip.destination == g.outside.address) return Way::kInbound;
+    if (ip.destination == g.outside) return Way::kInbound;
     // The loopback and the other data calls are none of NAT's business. Private networks may give
     // them addresses of the host's network.
     const bool is_own =
@@ -121,7 +118,7 @@ bool exceeds_mtu(const net_pkt* packet, const net_if& iface) {
 
 // The host's packets leave by its own call, and by none when that has ended, whatever networks and
 // routes others have.
-net_if* way_out() { return g.link->address == g.outside.address ? g.link : nullptr; }
+net_if* way_out() { return g.link->address == g.outside ? g.link : nullptr; }
 
 bool can_go_out(const net_pkt* packet) {
     const auto ip = Ip4Header::of(packet);
@@ -187,7 +184,7 @@ bool is_reply_to_ping(const Datagram& datagram) {
 }
 
 Verdict judge_outbound(const Datagram& datagram) {
-    const ip_addr outside = g.outside.address;
+    const ip_addr outside = g.outside;
     if (datagram.is_icmp_error()) {
         const Datagram quoted = datagram.quoted();
         const End inside = quoted.destination();
@@ -285,11 +282,11 @@ void nat_config_ifaces(bool enable, int inside_index, int outside_index) {
     const net_if* inside = net_if_get_by_index(inside_index);
     net_if* outside = net_if_get_by_index(outside_index);
     if (!enable || inside == nullptr || outside == nullptr) return nat_db_clear();
-    if (outside->address != g.outside.address) nat::clear_entries();
+    if (outside->address != g.outside) nat::clear_entries();
     g.is_enabled = true;
     g.link = outside;
     g.inside = {inside->address, inside->mask};
-    g.outside = {outside->address, outside->mask};
+    g.outside = outside->address;
 }
 
 void nat_pause() {

@@ -137,6 +137,15 @@ TEST(Nat, GoesOnWhenTheNextCallHasTheSameAddress) {
     });
 }
 
+TEST(Nat, ReachesThePeerWithTheLastAddressOfADataCallsSubnet) {
+    with_nat([](Ends& ends) {
+        net_if_apply_ipv4("rmnet_data0", {kModule, net::ipv4(255, 255, 255, 224), kGateway, 1500});
+        nat_config_ifaces(true, 5, 0);
+        const At peer{address_on(0, 31), 80};
+        EXPECT_EQ(ends.out(tcp4(kInside, peer, kSyn)), Packets{tcp4(kPublic, peer, kSyn)});
+    });
+}
+
 TEST(Nat, LetsNothingOfTheHostsOutUntranslated) {
     with_nat([](Ends& ends) {
         const ip_addr elsewhere = net::ipv4(172, 17, 0, 1);

@@ -217,6 +217,18 @@ TEST(TcpOpen, ASynWithOurOwnAddressAsItsSenderStartsNoEndlessExchange) {
     });
 }
 
+// The modem makes up a data call's mask.
+TEST(TcpOpen, APeerMayHaveTheLastAddressOfADataCallsSubnet) {
+    with_peer([](Peer& peer) {
+        net_if_apply_ipv4("rmnet_data0", {kModule, net::ipv4(255, 255, 255, 224), kGateway, 1500});
+        dxi_listen(peer.socket, 1);
+        const auto answers =
+            peer.answer_to_packet(tcp4({address_on(0, 31), kPeerPort}, {kModule, kOwnPort}, kSyn));
+        ASSERT_EQ(answers.size(), 1u);
+        EXPECT_EQ(answers[0].flags, kSyn | kAck);
+    });
+}
+
 TEST(TcpOpen, SilentPeersKeepNobodyOutForLong) {
     testing_inet::run([] {
         Tap network;
