@@ -57,9 +57,14 @@ void install(const std::string& name, int run = 1) {
     EXPECT_EQ(kOk, host.talk("image"));
 }
 
+M2MB_FS_STATVFS_T space_now() {
+    M2MB_FS_STATVFS_T space{};
+    EXPECT_EQ(0, m2mb_fs_statvfs("/", &space));
+    return space;
+}
+
 void leave_free(std::uint32_t blocks) {
-    M2MB_FS_STATVFS_T space;
-    ASSERT_EQ(0, m2mb_fs_statvfs("/", &space));
+    const M2MB_FS_STATVFS_T space = space_now();
     flash::file_capacity((space.blocks - space.free_blocks + blocks) * space.block_size);
 }
 
@@ -279,12 +284,14 @@ TEST(Download, EndsAfter20SecondsWithoutProgress) {
 TEST(Download, AFileThatDoesNotFitIsNotRunAndCostsNoOldOne) {
     run([] {
         put("/mod/large", "old");
-        for (const auto& [free_blocks, size] : {std::pair{2, 50'000}, {0, 2049}}) {
+        for (const auto& [free_blocks, size] : {std::pair{2u, 50'000}, {0u, 2049}}) {
             leave_free(free_blocks);
             std::string file;
             while (std::ssize(file) < size) file += "AT+M2M?\r";
             EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=large," + std::to_string(file.size())));
-            EXPECT_EQ(kError, host.talk(file, 1000));
+            EXPECT_EQ("", host.talk(file.substr(0, 2000)));
+            EXPECT_EQ(free_blocks, space_now().free_blocks) << "others need them meanwhile";
+            EXPECT_EQ(kError, host.talk(file.substr(2000), 1000));
             EXPECT_EQ(kOk, ask("AT"));
             EXPECT_EQ("old", content("/mod/large")) << size;
         }
@@ -324,11 +331,15 @@ TEST(Download, KeepsTheOldFileUntilTheNewOneIsWhole) {
         EXPECT_EQ("old", content("/mod/a.bin"));
         EXPECT_EQ("(none)", content("/m2mwrite.part"));
 
-        leave_free(1);  // none for both: the old file goes first
+        leave_free(1);  // none for both: the old file is emptied first
         EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=a.bin,9"));
-        EXPECT_EQ("(none)", content("/mod/a.bin"));
+        EXPECT_EQ("", content("/mod/a.bin"));
         EXPECT_EQ(kOk, host.talk("123456789"));
         EXPECT_EQ("123456789", content("/mod/a.bin"));
+        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=a.bin,9"));
+        EXPECT_EQ("", host.talk("1234"));
+        EXPECT_EQ(kError, host.talk("", 21'000));
+        EXPECT_EQ("", content("/mod/a.bin")) << "nobody takes a part for the file";
     });
 }
 

@@ -23,8 +23,8 @@ namespace {
 
 constexpr std::uint32_t kLongestPlainName = 64;  // of an image
 constexpr std::string_view kPrompt = "\r\n>>>";
-// The old file stays until the new one is whole, where there is room for both. It also stays where
-// the new one does not fit in its place.
+// Has its own name only when it is whole. The old file stays until then. Where the new one needs
+// its room, it is emptied: an application whose file is gone would leave the list.
 constexpr char kPartFile[] = "/m2mwrite.part";
 
 struct Image {
@@ -33,10 +33,7 @@ struct Image {
 };
 
 struct atp_write_state {
-    const char* target() const { return is_beside ? kPartFile : path; }
-
     char path[128];
-    bool is_beside;
     std::uint32_t size;
     int file = -1;
     bool receiving;
@@ -102,19 +99,19 @@ bool make_room(atp_write_state& download) {
     M2MB_FS_STATVFS_T space;
     M2MB_FS_STAT_T old{};
     if (m2mb_fs_stat(download.path, &old) != 0) old.size = 0;
-    if (m2mb_fs_statvfs("/", &space) == 0) {
-        const auto blocks_of = [&](std::uint64_t size) {
-            return (size + space.block_size - 1) / space.block_size;
-        };
-        const std::uint64_t blocks = blocks_of(download.size);
-        download.is_beside = blocks + kReserveBlocks <= space.free_blocks ||
-                             blocks > space.free_blocks + blocks_of(old.size);
-    }
-    return download.is_beside || delete_old_file(download.path);
+    if (m2mb_fs_statvfs("/", &space) != 0) return false;
+    const auto blocks_of = [&](std::uint64_t size) {
+        return (size + space.block_size - 1) / space.block_size;
+    };
+    const std::uint64_t blocks = blocks_of(download.size);
+    // What never fits must not take the room of all others while it comes.
+    download.error = blocks > space.free_blocks + blocks_of(old.size);
+    return download.error || blocks + kReserveBlocks <= space.free_blocks || old.size == 0 ||
+           m2mb_fs_truncate(download.path, 0) == 0;
 }
 
 bool keep_file(const atp_write_state& download) {
-    if (!download.is_beside || m2mb_fs_rename(kPartFile, download.path) == 0) return true;
+    if (m2mb_fs_rename(kPartFile, download.path) == 0) return true;
     // A large file consists of several.
     return delete_old_file(download.path) && m2mb_fs_rename(kPartFile, download.path) == 0;
 }
@@ -129,9 +126,10 @@ bool enter_image(const Image& image) {
 
 void open_file(atp_write_state& download) {
     constexpr std::uint32_t kFlags = M2MB_O_WRONLY | M2MB_O_CREAT | M2MB_O_TRUNC;
-    download.file = m2mb_fs_open(download.target(), kFlags, 0777);
-    download.error = download.file < 0;
     download.receiving = true;
+    if (download.error) return;
+    download.file = m2mb_fs_open(kPartFile, kFlags, 0777);
+    download.error = download.file < 0;
 }
 
 void close_file(atp_write_state& download) {
