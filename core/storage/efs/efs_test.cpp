@@ -81,6 +81,7 @@ TEST(Efs, NamesAndTheirErrors) {
     EXPECT_ERROR(efs_rename("none", "datatx/x"), 1002);
     EXPECT_EQ(efs_rename("./datatx//x", "y"), 0);
     EXPECT_EQ(content("/y"), "x");
+    EXPECT_ERROR(efs_rmdir("datatx/."), 5);
     EXPECT_EQ(efs_rmdir("datatx"), 0);
     EXPECT_EQ(efs_unlink("y"), 0);
     EXPECT_ERROR(efs_unlink("y"), 1002);

@@ -278,6 +278,19 @@ TEST(LargeFile, CanBeDeletedWhereverThePowerHasGone) {
     });
 }
 
+TEST(Folder, StaysWhenAllThatItListsIsDeleted) {
+    const Folder folder;
+    run([] {
+        EXPECT_EQ(m2mb_fs_mkdir("songs", 0770), 0);
+        EXPECT_EQ(put("songs/1", "la", M2MB_O_WRONLY | M2MB_O_CREAT), 2);
+        for (int week = 0; week < 2; ++week) {
+            for (const std::string& name : names("songs"))
+                m2mb_fs_unlink(("songs/" + name).c_str());
+            EXPECT_EQ(names("songs"), (Names{".", ".."}));
+        }
+    });
+}
+
 TEST(ProtectedAreas, AreClosedToModules) {
     const Folder folder;
     run([] {
