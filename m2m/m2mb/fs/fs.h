@@ -4,7 +4,8 @@
 // "/x" are one file.
 //
 // A file that is opened with M2MB_O_LARGEFILE holds at most 2 MB, and each write to it is committed
-// whole. It is a directory of its own kind: only these calls read it, and from then on `stat`,
+// whole: it copies the 32 KB around, for which there must be room, so it is not for counters. Such
+// a file is a directory of its own kind: only these calls read it, and from then on `stat`,
 // `truncate` and `unlink` take it for a file. Its size and content may not be changed by two tasks
 // at once. The open makes a missing one, also for reading. A rename replaces none, so the old one
 // is deleted first.
