@@ -251,6 +251,20 @@ TEST_P(NetworkOfOneFamily, KeepsItsConnectionsWhenItOffersTheOtherOneLater) {
     });
 }
 
+TEST_P(NetworkOfOneFamily, KeepsThemAlsoWhenTheServerWasSilentOverItBefore) {
+    run([] {
+        offer_one();
+        Scripted server(GetParam());
+        start({.config = "IP_FAMILY=v4v6;MAX_RETRY_TIMEOUT=10;MAX_NO_RETRIES=128;",
+               .uri = server.uri(),
+               .lifetime = 86400});
+        while (server.receive(20)) continue;
+        EXPECT_EQ(server.serve(90).path, "/rd");
+        offer(kWdsPdpIpv4v6);
+        EXPECT_FALSE(server.receive(60));
+    });
+}
+
 // Also when its retries are used up.
 TEST_P(NetworkOfOneFamily, MayOfferTheOtherOneWithTheNextCall) {
     run([] {

@@ -47,10 +47,10 @@ std::uint16_t first_address(const Addresses& found, Family family, std::uint16_t
 
 std::uint16_t dual_address(const apn_cfg& apn, const lwm2m_server& server, char* text) {
     const Addresses six(apn.ipv6_call), four(apn.ipv4_call);
-    // A connection stays with IPv4 also when IPv6 comes later.
-    if (four.records && server.is_connected() && server.ip_family == kIpv4)
-        return first_address(four, kIpv4, server.id, text);
-    if (six.records && !(server.ipv6_failed && four.records))
+    // A connection stays with its family also when the other one comes later.
+    const std::uint16_t connected = server.is_connected() ? server.ip_family : 0;
+    if (four.records && connected == kIpv4) return first_address(four, kIpv4, server.id, text);
+    if (six.records && (connected == kIpv6 || !server.ipv6_failed || !four.records))
         return first_address(six, kIpv6, server.id, text);
     if (six.records) {
         LWM2M_LOG(HIGH,
