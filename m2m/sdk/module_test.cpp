@@ -200,7 +200,7 @@ TEST(Modules, ThatLoopStopNobody) {
     });
 }
 
-// Nor many together, for longer than one of them.
+// Nor many together, for longer than one of them, whatever a more urgent one does.
 TEST(Modules, ThatLoopInManyThreadsStopNobodyForLong) {
     hw::clock_mode(hw::ClockMode::kHost);
     run([] {
@@ -213,7 +213,16 @@ TEST(Modules, ThatLoopInManyThreadsStopNobodyForLong) {
             }
         });
         obey({Order::kLoopAll});
-        EXPECT_LT(longest, hw::kCountsPerSecond / 2);
+        EXPECT_LT(longest, hw::kCountsPerSecond / 4);
+    });
+}
+
+TEST(Modules, ThatWorkNowAndThenAreOnTimeBesideThoseThatLoop) {
+    hw::clock_mode(hw::ClockMode::kHost);
+    run([] {
+        obey({Order::kWorkBesideLoops});
+        EXPECT_GT(g.reports.size(), 4u);
+        for (const auto& report : g.reports) EXPECT_LT(report[0], 6u);
     });
 }
 

@@ -83,10 +83,12 @@ TEST(Kernel, CountsTheRestsOfThreadsThatAreEquallyUrgent) {
         for (unsigned i = 0; i < 2; ++i) {
             semaphore_create(&turns[i], "turn", 0, sizeof turns[i]);
             start(1 + i, 90, [&, i] {
+                scheduler.running->is_limited = true;
                 for (unsigned wait = 0; wait < kWaits; ++wait) thread_sleep(1);
                 rests[i] = scheduler.running->rest_count;
             });
             start(3 + i, 80, [&, i] {
+                scheduler.running->is_limited = true;
                 thread_sleep(1);
                 for (unsigned wait = 0; wait < kWaits; ++wait) {
                     semaphore_put(&turns[1 - i]);
@@ -128,6 +130,7 @@ TEST(Kernel, CountsTheFullRestsOfAThreadThatIsServed) {
                 }
             });
             start(3, 50, [&] {
+                scheduler.running->is_limited = true;
                 for (int request = 0; request < 2; ++request) {
                     semaphore_put(&asked);
                     semaphore_get(&brought, kForever);
@@ -158,6 +161,7 @@ TEST(Kernel, SharesTheTimeOfAnOwnerThatYieldsToAll) {
             mutex_put(&mutex);
         });
         start(2, 90, [&] {
+            scheduler.running->is_limited = true;
             thread_sleep(1);
             mutex_get(&mutex, kForever);
             rests = scheduler.running->rest_count;

@@ -55,6 +55,7 @@ void switch_to(ThreadRecord* next) {
     }
     scheduler.running = next;
     scheduler.limit = Scheduler::kNobody;
+    scheduler.count_turn(next != nullptr ? next->urgency : ReadyThreads::kNone);
     if (next != nullptr) {
         next->holds = true;
         ++next->run_count;
@@ -173,7 +174,10 @@ void end_running() {
 
 [[gnu::flatten]] void yield() {
     ThreadRecord& self = *scheduler.running;
-    if (scheduler.ready.top() > self.urgency) return;
+    if (scheduler.ready.top() > self.urgency) {
+        scheduler.count_turn(self.urgency);
+        return;
+    }
     self.holds = false;
     deadline_clear(slice);  // it starts again with a whole one
     scheduler.ready.add(self);

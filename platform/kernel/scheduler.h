@@ -1,6 +1,7 @@
 // Who runs: the records of threads, the ready ones by level, and the switch.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <bit>
 #include <cstdint>
@@ -44,7 +45,7 @@ struct ThreadRecord final : Record {
     std::uint32_t rest_count = 0;
     std::uint32_t full_rest_count = 0;
     std::uint32_t served_at = 0;  // the least urgency of those that worked for it
-    bool is_limited = false;  // a module's, which has to rest by itself: its work is not counted
+    bool is_limited = false;  // a module's: only its rests count, and its work for others does not
     Ticks slice = 0;
     Ticks slice_left = 0;  // 0: all of it
     bool slice_over = false;
@@ -93,9 +94,17 @@ struct Scheduler {
     static constexpr std::uint32_t kNobody = 0;                         // the kernel is idle
     static constexpr std::uint32_t kAnybody = ReadyThreads::kNone + 1;  // also the idle kernel
 
+    void count_turn(std::uint32_t urgency) { turns[urgency] = ++turn; }
+    // The number of the last turn of anybody who was less urgent.
+    std::uint64_t last_turn_below(std::uint32_t urgency) const {
+        return *std::max_element(turns.begin() + urgency + 1, turns.end());
+    }
+
     ThreadRecord* running = nullptr;
     std::uint32_t limit = kNobody;
     ReadyThreads ready;
+    std::uint64_t turn = 0;
+    std::array<std::uint64_t, ReadyThreads::kNone + 1> turns{};  // the last of each urgency
 };
 extern Scheduler scheduler;
 
@@ -107,16 +116,13 @@ void requeue(ThreadRecord& thread);  // after a change of its level
 // The running thread waits, is suspended or has ended: another one runs. Returns when this one is
 // scheduled again.
 void leave();
-void rest();  // likewise, and counts its rests: not for one that has ended
-// Grows with each turn that the threads of this urgency, or of a lower one, leave to less urgent
-// ones.
-std::uint64_t last_rest(std::uint32_t urgency);
+void rest();  // likewise, and counts a module's rests: not for one that has ended
 // The running thread has ended: `leave` gives its stack back.
 void end_running();
 void yield();
-// As `thread_relinquish`, to all: neither its priority nor what it inherits counts for some ticks.
-// So it cannot keep the others from running, nor they it.
-void yield_to_all();
+// As `thread_relinquish`, to all: neither its priority nor what it inherits counts for some ticks,
+// or briefly for two. So it cannot keep the others from running, nor they it.
+void yield_to_all(bool briefly = false);
 void switch_if_due();
 
 // Takes interrupts and lets a more urgent thread run, while the mask is open.

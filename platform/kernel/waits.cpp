@@ -5,16 +5,7 @@
 namespace kernel {
 namespace {
 
-// The last ready thread of an urgency rests when it gives less urgent ones their turn. The number
-// of the last rest, and that of each urgency.
-std::uint64_t all_rests;
-std::array<std::uint64_t, ReadyThreads::kNone> rests;
-
-void note_rest(std::uint32_t urgency) {
-    if (scheduler.ready.top() > urgency) rests[urgency] = ++all_rests;
-}
-
-// The more threads do so in turn, the longer each does: others get most of the time.
+// The more threads yield to all in turn, the longer each does: others get most of the time.
 Ticks modest_ticks() {
     Ticks ticks = 5;
     for (Thread* thread = thread_next(nullptr); thread != nullptr; thread = thread_next(thread)) {
@@ -45,20 +36,14 @@ Status block(ThreadState state, Ticks wait, Status late) {
 
 void rest() {
     ThreadRecord& self = *scheduler.running;
-    const std::uint64_t before = all_rests;
     const std::uint32_t urgency = self.urgency;
-    const std::uint32_t next = scheduler.ready.top();
-    note_rest(urgency);
+    const std::uint64_t before = scheduler.turn;
     self.served_at = 0;
     leave();
-    if (rests[urgency] <= before) return;
+    if (!self.is_limited || scheduler.last_turn_below(urgency) <= before) return;
     ++self.rest_count;
     const std::uint32_t least = std::max(urgency, self.served_at);
-    if (next > least || rests[least] > before) ++self.full_rest_count;
-}
-
-std::uint64_t last_rest(std::uint32_t urgency) {
-    return *std::max_element(rests.begin() + urgency, rests.end());
+    if (scheduler.last_turn_below(least) > before) ++self.full_rest_count;
 }
 
 Status wait_for(Record& object, Ticks wait, Status late, void* request, bool in_front) {
@@ -84,12 +69,11 @@ Status thread_sleep(Ticks ticks) {
     return block(ThreadState::kSleeping, ticks, kSuccess);
 }
 
-void yield_to_all() {
+void yield_to_all(bool briefly) {
     const KernelCall call;
     ThreadRecord& self = *scheduler.running;
     if (self.urgency != kLowestPriority) {
-        note_rest(self.urgency);  // for those who wait for it
-        deadline_set(self.modest, tick_now() + modest_ticks());
+        deadline_set(self.modest, tick_now() + (briefly ? 2 : modest_ticks()));
         settle_urgency(self);
     }
     yield();

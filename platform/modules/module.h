@@ -115,11 +115,6 @@ struct Module {
 
     kernel::Ticks ticks_ahead = 0;  // its count of ticks, against the kernel's
 
-    // Since when its threads leave no time to less urgent ones, in ticks of the host, and the
-    // kernel's last rest before.
-    std::uint32_t turn_began = 0;
-    std::uint64_t last_rest = 0;
-
     std::deque<Call> calls;
     std::optional<Call> current_call;
     kernel::Semaphore calls_waiting{};

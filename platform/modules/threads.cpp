@@ -20,6 +20,9 @@ constexpr std::uint32_t kDeepest = 8;
 // else wants: one that computes, or asks again and again whether something has happened.
 constexpr std::uint32_t kLongRun = 10;
 
+// A thread as urgent as that keeps the tasks of the timers and of the watchdog from running.
+constexpr std::uint32_t kVital = 15;
+
 // How long a module may keep interrupts masked at least, likewise.
 constexpr std::uint32_t kLongestMask = 2;
 
@@ -28,19 +31,8 @@ std::unordered_map<const kernel::Thread*, Thread*>& threads() {
     return all;
 }
 
-// The threads of a module have one turn together: else many that begin at once would keep others,
-// such as the watchdog's task, from running for as long as all of them may.
-std::uint32_t turn_began(Module& module) {
-    if (kernel::last_rest(kernel::scheduler.running->urgency) > module.last_rest) {
-        module.last_rest = kernel::last_rest(0);
-        module.turn_began = host_ticks();
-    }
-    return module.turn_began;
-}
-
 void begin_turn(Thread& thread) {
-    thread.rested = thread.masked = host_ticks();
-    thread.fully_rested = turn_began(thread.module);
+    thread.rested = thread.fully_rested = thread.masked = host_ticks();
 }
 
 void note_rest(Thread& thread) {
@@ -48,7 +40,26 @@ void note_rest(Thread& thread) {
     const std::uint32_t full_rests = kernel::scheduler.running->full_rest_count;
     if (std::exchange(thread.rests, rests) != rests) thread.rested = thread.masked = host_ticks();
     if (std::exchange(thread.full_rests, full_rests) != full_rests) {
-        thread.fully_rested = turn_began(thread.module);
+        thread.fully_rested = thread.rested;
+    }
+}
+
+// How long nobody has run who is less urgent than the running thread, if that keeps the watchdog
+// waiting: the threads that do so have one long run together, whatever module they are of.
+std::uint32_t vital_run() {
+    static struct {
+        std::uint64_t last_turn;
+        std::uint32_t since;
+    } below[kVital + 1];
+    const std::uint32_t urgency = kernel::scheduler.running->urgency;
+    if (urgency > kVital) return 0;
+    std::uint64_t last_turn = kernel::scheduler.last_turn_below(kVital);
+    for (std::uint32_t level = kVital;; --level) {
+        if (std::exchange(below[level].last_turn, last_turn) != last_turn) {
+            below[level].since = host_ticks();
+        }
+        if (level == urgency) return host_ticks() - below[level].since;
+        last_turn = std::max(last_turn, kernel::scheduler.turns[level]);
     }
 }
 
@@ -95,7 +106,8 @@ void limit_run(Thread& thread) {
         if (now - thread.masked <= kLongestMask) return;
         kernel::interrupts(kernel::Posture::kOpen);
     }
-    if (now - thread.fully_rested < kLongRun) return;
+    const bool runs_long = now - thread.fully_rested >= kLongRun;
+    if (!runs_long && vital_run() < kLongRun) return;
     // One that only always has another request for the firmware keeps its priority: where others
     // keep the firmware busy, too, it must not wait for the end of that.
     if (now - thread.rested >= kLongRun && !thread.set_back) {
@@ -104,8 +116,8 @@ void limit_run(Thread& thread) {
     }
     // The idle thread has work, too. It takes longer than most calls, so once a tick is enough.
     if (thread.gave_way == now) return;
-    kernel::yield_to_all();
-    thread.gave_way = host_ticks();  // its own turn begins here
+    kernel::yield_to_all(!runs_long);  // briefly, where others may be the reason
+    thread.gave_way = host_ticks();    // its own turn begins here
 }
 
 RequestHook g_hook;

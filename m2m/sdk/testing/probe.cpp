@@ -175,21 +175,47 @@ void loop(std::uint32_t) {
     for (;;) asm volatile("");
 }
 
-void start_loops() {
-    static std::uint8_t stacks[16][1024];
-    static kernel::Thread loops[16];
-    for (int i = 0; i < 16; ++i) {
-        kernel::ThreadSetup setup;
-        setup.name = "loop";
-        setup.entry = [](std::uint32_t) {
-            kernel::thread_sleep(5);  // until all are there
-            loop(0);
-        };
-        setup.stack = stacks[i];
-        setup.stack_size = sizeof stacks[i];
-        setup.priority = setup.threshold = 1;
-        kernel::thread_create(&loops[i], setup, sizeof loops[i]);
+void start_next(kernel::Entry entry, std::uint32_t priority, std::uint32_t input) {
+    static std::uint8_t stacks[17][1024];
+    static kernel::Thread threads[17];
+    static int next;
+    kernel::ThreadSetup setup;
+    setup.entry = entry;
+    setup.input = input;
+    setup.stack = stacks[next];
+    setup.stack_size = sizeof stacks[next];
+    setup.priority = setup.threshold = priority;
+    kernel::thread_create(&threads[next], setup, sizeof threads[next]);
+    ++next;
+}
+
+void start_urgent_loops() {
+    const auto beat = [](std::uint32_t) {
+        for (;;) kernel::thread_sleep(1);
+    };
+    const auto loop_later = [](std::uint32_t) {
+        kernel::thread_sleep(5);  // until all are there
+        loop(0);
+    };
+    start_next(beat, 0, 0);
+    for (int i = 0; i < 16; ++i) start_next(loop_later, 1 + i % 3, 0);
+}
+
+// Works for three ticks, and reports how many it took.
+void work(std::uint32_t pause) {
+    for (;; kernel::thread_sleep(pause)) {
+        const kernel::Ticks began = kernel::tick_get();
+        for (int i = 0; i < 3; ++i) {
+            for (const kernel::Ticks now = kernel::tick_get(); now == kernel::tick_get();) continue;
+        }
+        report(kernel::tick_get() - began, 0, 0);
     }
+}
+
+void work_beside_loops() {
+    for (int i = 0; i < 5; ++i) start_next(loop, 200, 0);
+    start_next(work, 100, 31);
+    start_next(work, 150, 23);
 }
 
 void pass_on_with_another() {
@@ -394,7 +420,10 @@ std::uint32_t obey(Order order) {
             loop(0);
             return 0;
         case Order::kLoopAll:
-            start_loops();
+            start_urgent_loops();
+            return 0;
+        case Order::kWorkBesideLoops:
+            work_beside_loops();
             return 0;
         case Order::kPoll:
             kernel::interrupts(kernel::Posture::kMasked);

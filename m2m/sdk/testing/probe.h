@@ -21,15 +21,16 @@ enum class Order : std::uint32_t {
     kUseThreads,  // a task that answers through a queue
     kUseStatic,   // in a function, as another thread does at the same time
     kUsePools,
-    kUseOthers,  // flags, mutex, semaphore, memory, ticks
-    kLoop,       // for ever, without a kernel call
-    kLoopAll,    // likewise, in sixteen threads that are more urgent than most others
-    kPoll,       // for ever, with interrupts masked
-    kYield,      // for ever
-    kPassOn,     // for ever, from one thread to the other and back
-    kResume,     // likewise, where each resumes the other and suspends itself
-    kHold,       // for ever, with a mutex that a more urgent thread waits for
-    kSleep,      // for ever
+    kUseOthers,        // flags, mutex, semaphore, memory, ticks
+    kLoop,             // for ever, without a kernel call
+    kLoopAll,          // likewise, in sixteen urgent threads, below one that always wakes
+    kWorkBesideLoops,  // two threads that report how long the work of three ticks took
+    kPoll,             // for ever, with interrupts masked
+    kYield,            // for ever
+    kPassOn,           // for ever, from one thread to the other and back
+    kResume,           // likewise, where each resumes the other and suspends itself
+    kHold,             // for ever, with a mutex that a more urgent thread waits for
+    kSleep,            // for ever
     kWriteToNull,
     kJumpToNull,
     kWriteCode,
