@@ -281,6 +281,29 @@ TEST(Download, EndsAfter20SecondsWithoutProgress) {
     });
 }
 
+TEST(Download, WhatAHostAsksAfterAPauseIsNoEndOfAFile) {
+    run([] {
+        put("/mod/data", "old");
+        // It has restarted before the last bytes, or the wire has lost some and it waits in vain.
+        for (const auto& [missing, first] : {std::pair{1, "\x1B"}, {1, "AT\r"}, {9, "\x1B"}}) {
+            EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=data,900"));
+            EXPECT_EQ("", host.talk(std::string(900 - missing, 'x'), 1500));
+            std::string answers = host.talk(first);
+            for (int i = 0; i < 4; ++i) answers += host.talk("AT\r", 300);
+            EXPECT_TRUE(answers.starts_with(kError) && answers.ends_with(kOk)) << answers;
+            EXPECT_EQ("old", content("/mod/data")) << missing;
+        }
+        for (const std::string end : {"AT\r", "AT&F\rAT\r", "attempts=3"}) {
+            EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=data," + std::to_string(end.size())));
+            host.talk("", 1500);
+            EXPECT_EQ(kOk, host.talk(end));
+            EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=data," + std::to_string(2 + end.size())));
+            host.talk("x\r", 1500);
+            EXPECT_EQ(end == "AT\r" ? kError : kOk, host.talk(end));
+        }
+    });
+}
+
 TEST(Download, AFileThatDoesNotFitIsNotRunAndCostsNoOldOne) {
     run([] {
         put("/mod/large", "old");

@@ -156,7 +156,8 @@ void end_download() {
     const m2mb::Ptr<atp_write_state> download(std::exchange(g.download, nullptr));
     g.stall.stop();
     close_file(*download);
-    const bool is_complete = !download->error && download->received == download->size;
+    const bool is_complete =
+        !download->error && download->received == download->size && !g.stall.only_asks();
     const bool is_done =
         is_complete && keep_file(*download) && (!download->image || enter_image(*download->image));
     if (!is_done) drop_received_part();
