@@ -57,6 +57,11 @@ Path Path::operator/(std::string_view name) const {
     return below;
 }
 
+bool ends_in_dots(std::string_view path) {
+    const std::string_view name = path.substr(path.rfind('/') + 1);
+    return name == "." || name == "..";
+}
+
 bool is_below(std::string_view path, std::string_view top) {
     if (top == "/") return true;
     return path.starts_with(top) && (path.size() == top.size() || path[top.size()] == '/');

@@ -32,6 +32,10 @@ class Path {
     std::string text_ = "/";
 };
 
+// Whether a path, as the caller writes it, ends in "." or "..". A listing has both, and who deletes
+// all that it names is to keep the directory.
+bool ends_in_dots(std::string_view path);
+
 // Whether a clean path is `top` or lies below it.
 bool is_below(std::string_view path, std::string_view top);
 

@@ -1,6 +1,4 @@
 // Calls that name a file: whole files, and what happens to names.
-#include <string_view>
-
 #include "core/storage/efs/results.h"
 
 using flash::Path;
@@ -65,10 +63,7 @@ int efs_rename(const char* from, const char* to) {
 int efs_mkdir(const char* path, int mode) { return with_path(path, flash::make_directory, mode); }
 
 int efs_rmdir(const char* path) {
-    // Who empties a directory by its listing, which has "." and "..", is to keep the directory.
-    const std::string_view text(path != nullptr ? path : "");
-    const std::string_view name = text.substr(text.rfind('/') + 1);
-    if (name == "." || name == "..") return efs_fail(fs_error::kBadArgument);
+    if (path != nullptr && flash::ends_in_dots(path)) return efs_fail(fs_error::kBadArgument);
     return with_path(path, flash::remove_directory);
 }
 

@@ -158,6 +158,8 @@ TEST(Files, EachPortWalksThroughDirectories) {
                                     "#M2MLIST: free bytes: 0")},
                 {"AT#M2MRMDIR=/mod/logs", kError},
                 {"AT#M2MDEL=a", kOk},
+                {"AT#M2MDEL=.", kError},  // the list has it, too
+                {"AT#M2MRMDIR=/mod/logs/.", kError},
                 {"AT#M2MCHDIR=\"..\"", kOk},
                 {"AT#M2MRMDIR=logs", kOk},
                 {"AT#M2MCHDIR=\"..\"", kOk},

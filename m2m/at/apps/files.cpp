@@ -32,6 +32,11 @@ std::string_view only_name(const Command& command) {  // empty: there is none, o
     return command.count() == 1 ? delete_quote_from_file(command.text(0)) : "";
 }
 
+std::optional<Path> path_to_delete(const Command& command) {
+    const std::string_view name = only_name(command);
+    return flash::ends_in_dots(name) ? std::nullopt : resolve(command, name);
+}
+
 bool is_listed(const char* name) {
     M2MB_APP_INI_ENTRY_T entry;
     return ini_app_load() == 1 && ini_app_get(name, &entry) == 1;
@@ -132,7 +137,7 @@ Answer tell_directory(const Command& command) {
 }
 
 Answer delete_file(const Command& command) {
-    const auto path = resolve(command, only_name(command));
+    const auto path = path_to_delete(command);
     if (!path) return false;
     const std::string name = path->name();
     const bool is_image = is_among_applications(*path) && name.find(".bin") != name.npos;
@@ -148,7 +153,7 @@ Answer make_directory(const Command& command) {
 }
 
 Answer remove_directory(const Command& command) {
-    const auto path = resolve(command, only_name(command));
+    const auto path = path_to_delete(command);
     return path && m2mb_fs_rmdir(path->c_str()) == 0;
 }
 
