@@ -357,8 +357,12 @@ TEST(Download, KeepsTheOldFileUntilTheNewOneIsWhole) {
         EXPECT_EQ("(none)", content("/m2mwrite.part"));
 
         leave_free(1);  // none for both: the old file is emptied first
+        const int reader = m2mb_fs_open("/mod/a.bin", M2MB_O_RDONLY);
         EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=a.bin,9"));
         EXPECT_EQ("", content("/mod/a.bin"));
+        char old[4];
+        EXPECT_EQ(3, m2mb_fs_read(reader, old, sizeof old)) << "but who reads it gets all of it";
+        EXPECT_EQ(0, m2mb_fs_close(reader));
         EXPECT_EQ(kOk, host.talk("123456789"));
         EXPECT_EQ("123456789", content("/mod/a.bin"));
         EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=a.bin,9"));

@@ -93,6 +93,21 @@ bool delete_old_file(const char* path) {
     return m2mb_fs_unlink(path) == 0;
 }
 
+bool keep_file(const atp_write_state& download) {
+    if (m2mb_fs_rename(kPartFile, download.path) == 0) return true;
+    // A large file consists of several.
+    return delete_old_file(download.path) && m2mb_fs_rename(kPartFile, download.path) == 0;
+}
+
+int open_part() {
+    return m2mb_fs_open(kPartFile, M2MB_O_WRONLY | M2MB_O_CREAT | M2MB_O_TRUNC, 0777);
+}
+
+// Whoever is reading the old file still gets all of it.
+bool empty_old_file(const atp_write_state& download) {
+    return m2mb_fs_close(open_part()) == 0 && keep_file(download);
+}
+
 bool make_room(atp_write_state& download) {
     constexpr std::uint32_t kReserveBlocks = 4;  // for the names and the list of applications
     drop_received_part();
@@ -107,13 +122,7 @@ bool make_room(atp_write_state& download) {
     // What never fits must not take the room of all others while it comes.
     download.error = blocks > space.free_blocks + blocks_of(old.size);
     return download.error || blocks + kReserveBlocks <= space.free_blocks || old.size == 0 ||
-           m2mb_fs_truncate(download.path, 0) == 0;
-}
-
-bool keep_file(const atp_write_state& download) {
-    if (m2mb_fs_rename(kPartFile, download.path) == 0) return true;
-    // A large file consists of several.
-    return delete_old_file(download.path) && m2mb_fs_rename(kPartFile, download.path) == 0;
+           empty_old_file(download);
 }
 
 bool enter_image(const Image& image) {
@@ -125,10 +134,9 @@ bool enter_image(const Image& image) {
 // ---- The transfer
 
 void open_file(atp_write_state& download) {
-    constexpr std::uint32_t kFlags = M2MB_O_WRONLY | M2MB_O_CREAT | M2MB_O_TRUNC;
     download.receiving = true;
     if (download.error) return;
-    download.file = m2mb_fs_open(kPartFile, kFlags, 0777);
+    download.file = open_part();
     download.error = download.file < 0;
 }
 
