@@ -77,7 +77,7 @@ struct Thread final : Item, Side {
     std::uint32_t rested = 0;
     std::uint32_t fully_rested = 0;
     std::uint32_t masked = 0;
-    std::uint32_t gave_way = 0;  // likewise, to those that are as little urgent
+    std::uint32_t gave_way = 0;  // likewise, to those that are as little urgent, or had no need to
     std::uint32_t rests = 0;     // as the kernel counts them
     std::uint32_t full_rests = 0;
     std::optional<Urgency> set_back;  // what it had before it ran for too long

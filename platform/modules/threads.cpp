@@ -106,18 +106,19 @@ void limit_run(Thread& thread) {
         if (now - thread.masked <= kLongestMask) return;
         kernel::interrupts(kernel::Posture::kOpen);
     }
-    const bool runs_long = now - thread.fully_rested >= kLongRun;
-    if (!runs_long && vital_run() < kLongRun) return;
     // One that only always has another request for the firmware keeps its priority: where others
     // keep the firmware busy, too, it must not wait for the end of that.
     if (now - thread.rested >= kLongRun && !thread.set_back) {
         thread.set_back = urgency(thread);
         kernel::thread_priority_change(&thread.control, kernel::kLowestPriority, nullptr);
     }
-    // The idle thread has work, too. It takes longer than most calls, so once a tick is enough.
+    // The idle thread has work, too. That takes longer than most calls, and so does the look at the
+    // turns of others: once a tick is enough.
     if (thread.gave_way == now) return;
-    kernel::yield_to_all(!runs_long);  // briefly, where others may be the reason
-    thread.gave_way = host_ticks();    // its own turn begins here
+    const bool runs_long = now - thread.fully_rested >= kLongRun;
+    // Briefly, where others may be the reason.
+    if (runs_long || vital_run() >= kLongRun) kernel::yield_to_all(!runs_long);
+    thread.gave_way = host_ticks();  // its own turn begins here
 }
 
 RequestHook g_hook;
