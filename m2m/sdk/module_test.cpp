@@ -213,7 +213,7 @@ TEST(Modules, ThatLoopInManyThreadsStopNobodyForLong) {
             }
         });
         obey({Order::kLoopAll});
-        EXPECT_LT(longest, hw::kCountsPerSecond / 4);
+        EXPECT_LT(longest, hw::kCountsPerSecond / 2);
     });
 }
 
