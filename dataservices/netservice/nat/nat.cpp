@@ -200,9 +200,11 @@ Verdict judge_outbound(const Datagram& datagram) {
     nat_entry* entry = find_by_inside(protocol, inside, outside, remote);
     if (entry == nullptr) {
         // The identifier of an echo stays, unless the module asks with it, or another host asks the
-        // same server.
+        // same server. So does the port of the DMZ host's datagrams: they may be answers.
         const End same = {outside, inside.port};
-        const bool can_stay = protocol == net::kIcmp && !is_own_port(protocol, inside.port) &&
+        const bool may_answer = protocol == net::kUdp && g.dmz_host == inside.address;
+        const bool can_stay = (protocol == net::kIcmp || may_answer) &&
+                              !is_own_port(protocol, inside.port) &&
                               find_by_outside(protocol, same, remote) == nullptr;
         entry = create(protocol, inside, can_stay ? same : End{outside}, remote);
     }

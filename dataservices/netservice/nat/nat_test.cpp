@@ -370,6 +370,40 @@ TEST(Nat, GivesTheDmzHostWhatIsNotTheModulesOwn) {
     });
 }
 
+TEST(Nat, LetsTheDmzHostAnswerEachPeerFromThePortThatItHasAsked) {
+    with_nat([](Ends& ends) {
+        nat_set_config(kHost, true);
+        const At server{kModule, 5000};
+        for (const ip_addr peer : {kFar, kOther}) {
+            const At client{peer, 4000};
+            EXPECT_EQ(ends.in(tcp4(client, server, kSyn)), Packets{tcp4(client, kInside, kSyn)});
+            EXPECT_EQ(ends.out(tcp4(kInside, client, kSyn | kAck)),
+                      Packets{tcp4(server, client, kSyn | kAck)});
+            EXPECT_EQ(ends.in(udp4(client, server)), Packets{udp4(client, kInside)});
+            EXPECT_EQ(ends.out(udp4(kInside, client)), Packets{udp4(server, client)});
+        }
+        const At second{net::ipv4(192, 168, 225, 21), 5000};
+        EXPECT_EQ(ends.out(udp4(second, kServer)), Packets{udp4(kPublic, kServer)});
+        EXPECT_EQ(ends.in(udp4(kServer, kPublic)), Packets{udp4(kServer, second)});
+    });
+}
+
+TEST(Nat, KeepsAPeersConnectionToTheDmzHostWhenAnotherOfItsOwnEnds) {
+    with_nat([](Ends& ends) {
+        nat_set_config(kHost, true);
+        const At server{kModule, 5000}, lasting{kFar, 4000}, brief{kFar, 4016};
+        for (const At& client : {lasting, brief}) {
+            ends.in(tcp4(client, server, kSyn));
+            ends.out(tcp4(kInside, client, kSyn | kAck));
+            ends.in(tcp4(client, server, kAck));
+        }
+        ends.in(tcp4(brief, server, kFin | kAck));
+        ends.out(tcp4(kInside, brief, kFin | kAck));
+        sleep_ms(60'000);
+        EXPECT_EQ(ends.out(tcp4(kInside, lasting, kAck)), Packets{tcp4(server, lasting, kAck)});
+    });
+}
+
 TEST(Nat, LetsTheDmzHostAnswerAPeerWhomAnotherHostPings) {
     with_nat([](Ends& ends) {
         nat_set_config(kHost, true);

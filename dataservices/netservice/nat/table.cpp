@@ -46,13 +46,12 @@ nat_entry*& chain_of(End inside, ip_addr remote) {
 
 nat_entry*& chain_of(std::uint16_t port) { return g.by_port[port % g.by_port.size()]; }
 
-// A mapping serves all remote ports of one of 16 groups.
-bool is_same_group(std::uint16_t a, std::uint16_t b) {
-    return ((a + a / 256 - b - b / 256) & 15) == 0;
+// What a mapping holds of the remote end. UDP has one for all remote ends of a host's port: peers
+// hear of it from a third one. An echo's identifier is another one on each side.
+End mapped_end(std::uint8_t protocol, End remote) {
+    if (protocol == net::kUdp) return {};
+    return protocol == net::kIcmp ? End{remote.address} : remote;
 }
-
-// UDP has one mapping for all remote ends of a host's port: peers hear of it from a third one.
-End mapped_end(std::uint8_t protocol, End remote) { return protocol == net::kUdp ? End{} : remote; }
 
 // A port that the module has bound since is the module's. The host's next datagram gets another.
 bool is_lost(const nat_entry& entry) {
@@ -152,8 +151,7 @@ nat_entry* find_by_inside(std::uint8_t protocol, End inside, ip_addr outside, En
     remote = mapped_end(protocol, remote);
     const auto matches = [&](const nat_entry& one) {
         return one.inside == inside && one.protocol == protocol && one.kind == Kind::kNormal &&
-               one.outside.address == outside && one.remote.address == remote.address &&
-               is_same_group(one.remote.port, remote.port) && !is_lost(one);
+               one.outside.address == outside && one.remote == remote && !is_lost(one);
     };
     return active(find(chain_of(inside, remote.address), &nat_entry::next_by_inside, matches));
 }
@@ -162,9 +160,7 @@ nat_entry* find_by_outside(std::uint8_t protocol, End outside, End remote) {
     remote = mapped_end(protocol, remote);
     const auto matches = [&](const nat_entry& one) {
         return one.outside == outside && one.protocol == protocol && one.kind == Kind::kNormal &&
-               (protocol == net::kIcmp ? one.remote.address == remote.address
-                                       : is_same_group(one.remote.port, remote.port)) &&
-               !is_lost(one);
+               one.remote == remote && !is_lost(one);
     };
     return active(find(chain_of(outside.port), &nat_entry::next_by_port, matches));
 }
