@@ -732,6 +732,22 @@ TEST(DataCall, CountsForEverybodyWhoUsesIt) {
     });
 }
 
+// As a host's, beside a server that asks for what the APN has moved.
+TEST(DataCall, CountsForTheApnOfTheProfileThatItNames) {
+    run([] {
+        Call host(""), watcher("internet");
+        host.set(kDssProfile, 1);
+        for (std::uint32_t round = 1; round <= 2; ++round) {
+            host.start();
+            dxi_Net_Ping(testing_net::kGateway, 8);
+            EXPECT_EQ(packets_sent(watcher), round);
+            host.stop();
+            EXPECT_EQ(packets_sent(watcher), round);
+            EXPECT_EQ(packets_sent(host), round);
+        }
+    });
+}
+
 TEST(DataCall, CarriesNonIpDataBesideTheNextLinksCall) {
     run([] {
         Call call("nidd", kDssNonIp), second("nidd", kDssNonIp), ip("internet");

@@ -39,6 +39,7 @@ bool send_stop(Link& link, Call& call);
 void abort_start(Link& link, Call& call);  // its answer counts no longer
 
 bool query_statistics(int link, const pcx::Client& wds, dss_statistics* out);
+bool query_profile(const pcx::Client& wds, std::uint16_t index, wds_read_profile_resp* out);
 bool query_bearer(int link, const pcx::Client& wds, std::uint32_t* number);
 bool query_ipv6_address(const Link& link, const pcx::Client& wds,
                         std::optional<wds_ipv6_address>* first);

@@ -196,6 +196,12 @@ bool query_statistics(int link, const pcx::Client& wds, dss_statistics* out) {
     return succeeded(answer, "get packet statistics", link);
 }
 
+bool query_profile(const pcx::Client& wds, std::uint16_t index, wds_read_profile_resp* out) {
+    constexpr std::uint8_t k3gpp = 0;
+    const wds_read_profile_req request{{k3gpp, static_cast<std::uint8_t>(index)}};
+    return succeeded(ask(wds, kWdsReadProfile, request, *out), "read the profile", kNoLink);
+}
+
 bool query_bearer(int link, const pcx::Client& wds, std::uint32_t* number) {
     wds_extended_bearer_resp extended{};
     if (succeeded(query(wds, kWdsGetExtendedBearer, extended),

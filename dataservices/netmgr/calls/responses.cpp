@@ -28,7 +28,7 @@ bool take_link_id(netmgr_link_info& link, const wds_start_resp& response) {
         return false;
     }
     link.id = id;
-    note_link_of_apn(link.owner->start.apn, id);
+    note_link_of_apn(link.owner->apn(), id);
     return true;
 }
 

@@ -1,5 +1,6 @@
 // Start-up, handles, and the start and stop of their calls.
 #include <algorithm>
+#include <cstring>
 
 #include "core/kernel/dxi/module_access.h"
 #include "core/kernel/dxi/places.h"
@@ -130,10 +131,13 @@ int netmgr_service_rel_data_srvc_hndl(dss_handle value) {
 }
 
 int netmgr_service_start_data_call(dss_handle value) {
-    bool in_use = false, non_ip = false;
+    bool in_use = false, non_ip = false, names_profile = false;
+    std::uint16_t index = 0;
     const int result = with_handle(value, [&](const netmgr_hndl& handle) {
         in_use = is_in_use(handle);
         non_ip = handle.is_non_ip();
+        names_profile = handle.start.profile_present && handle.start.apn[0] == '\0';
+        index = handle.start.profile;
         if (!in_use) return may_start(handle) ? 0 : -1;
         MSG(kMsgHigh, "Link id[%d] already attached the netmgr_hndl[%p], call in progress",
             handle.link->id, &handle);
@@ -142,8 +146,13 @@ int netmgr_service_start_data_call(dss_handle value) {
     if (result != 0 || in_use) return result;
     // Others must not wait while a service of the modem is missing.
     LinkOwner link = open_link(non_ip);
+    wds_read_profile_resp profile{};
+    if (link != nullptr && names_profile) {
+        query_profile(link->calls[non_ip ? kNonIp : kIpv4].wds, index, &profile);
+    }
     return with_handle(value, [&](netmgr_hndl& handle) {
         if (is_in_use(handle)) return 0;
+        if (profile.apn_present) std::strcpy(handle.profile_apn, profile.apn);
         if (link == nullptr || handle.is_non_ip() != non_ip || !may_start(handle) ||
             !start_calls(handle, std::move(link))) {
             MSG(kMsgError, "Call bring up failed for netmgr_hndl[%p]", &handle);

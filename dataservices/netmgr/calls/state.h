@@ -85,9 +85,12 @@ struct netmgr_hndl {
     std::uint8_t exception = kDssNoException;
     bool release_pending = false;  // its client has let go; it ends with its link object
     wds_start_req start{};
-    dss_statistics at_reset{};  // what its APN had counted then
+    char profile_apn[sizeof wds_start_req::apn]{};  // when the start names only a profile
+    dss_statistics at_reset{};                      // what its APN had counted then
     std::array<dss_end_reason, 3> reasons{netmgr::kNoReason, netmgr::kNoReason, netmgr::kNoReason};
 
+    // Under which its calls are counted; empty when the network chooses.
+    const char* apn() const { return start.apn[0] != '\0' ? start.apn : profile_apn; }
     bool covers(netmgr::Family family) const {
         return preference == netmgr::kVersions[family] ||
                (preference == kDssDualStack && family != netmgr::kNonIp);

@@ -74,7 +74,7 @@ bool counts(const netmgr_hndl& handle, Family family) {
 // uses its APN.
 const netmgr_link_info* live_call(const netmgr_hndl& handle, Family family) {
     if (handle.link != nullptr && handle.link->is_up(family)) return handle.link;
-    const netmgr_apn_stats* entry = entry_of(handle.start.apn);
+    const netmgr_apn_stats* entry = entry_of(handle.apn());
     if (entry == nullptr) return nullptr;
     for (const netmgr_link_info* link : links()) {
         if (link->id == entry->link && link->is_up(family)) return link;
@@ -89,7 +89,7 @@ int count(dss_handle value, dss_statistics* out) {
     for (const Family family : kFamilies) {
         const int result = with_handle(value, [&](const netmgr_hndl& handle) {
             if (!counts(handle, family)) return 0;
-            if (const netmgr_apn_stats* entry = entry_of(handle.start.apn)) {
+            if (const netmgr_apn_stats* entry = entry_of(handle.apn())) {
                 add(sum, entry->saved[family]);
             }
             const netmgr_link_info* link = live_call(handle, family);
