@@ -513,6 +513,15 @@ TEST(Nat, LeavesOthersTheirPlacesBesideAHostThatTriesManyAddresses) {
             if (port % 50 == 0) sleep_ms(1000);
         }
         EXPECT_EQ(ends.out(udp4(other, kServer)).size(), 1u);
+
+        // The DMZ host answers all that is asked.
+        nat_set_config(kHost, true);
+        for (std::uint16_t port = 1; port <= 3200; ++port) {
+            ends.in(tcp4({kFar, port}, {kModule, 80}, kSyn));
+            ends.out(tcp4({kHost, 80}, {kFar, port}, kSyn | kAck));
+            if (port % 50 == 0) sleep_ms(1000);
+        }
+        EXPECT_EQ(ends.out(tcp4(other, {kOther, 80}, kSyn)).size(), 1u);
         EXPECT_EQ(ends.in(tcp4(kServer, kPublic, kAck)), Packets{tcp4(kServer, kInside, kAck)});
     });
 }

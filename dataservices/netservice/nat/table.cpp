@@ -39,8 +39,8 @@ struct {
 // beginning.
 std::uint16_t next_port;  // 0: none was drawn yet
 
-nat_entry*& chain_of(End inside, ip_addr remote) {
-    const std::uint32_t key = inside.address ^ remote ^ inside.port;
+nat_entry*& chain_of(End inside, End remote) {
+    const std::uint32_t key = inside.address ^ remote.address ^ inside.port ^ remote.port << 16;
     return g.by_inside[key * 0x9E3779B1u >> (32 - kHashBits)];
 }
 
@@ -77,11 +77,11 @@ void unlink(nat_entry** link, nat_entry* nat_entry::*next, const nat_entry* entr
 }
 
 void link_by_inside(nat_entry* entry) {
-    entry->next_by_inside = std::exchange(chain_of(entry->inside, entry->remote.address), entry);
+    entry->next_by_inside = std::exchange(chain_of(entry->inside, entry->remote), entry);
 }
 
 void unlink_by_inside(nat_entry* entry) {
-    unlink(&chain_of(entry->inside, entry->remote.address), &nat_entry::next_by_inside, entry);
+    unlink(&chain_of(entry->inside, entry->remote), &nat_entry::next_by_inside, entry);
 }
 
 // 0: none is left.
@@ -153,7 +153,7 @@ nat_entry* find_by_inside(std::uint8_t protocol, End inside, ip_addr outside, En
         return one.inside == inside && one.protocol == protocol && one.kind == Kind::kNormal &&
                one.outside.address == outside && one.remote == remote && !is_lost(one);
     };
-    return active(find(chain_of(inside, remote.address), &nat_entry::next_by_inside, matches));
+    return active(find(chain_of(inside, remote), &nat_entry::next_by_inside, matches));
 }
 
 nat_entry* find_by_outside(std::uint8_t protocol, End outside, End remote) {

@@ -34,7 +34,9 @@ void note_segment(nat_entry& entry, Direction direction, const Datagram& datagra
     const std::uint8_t flags = datagram.transport()[kFlags];
     std::uint8_t& state = entry.tcp_state;
     if ((flags & kSyn) != 0) state = direction == kOut ? kOpenedInside : kOpenedOutside;
-    if ((flags & kAck) != 0 && state < kOpen) state = kOpen;
+    // A host's answer to a SYN opens nothing yet: its sender may be a false one.
+    const bool answers_syn = direction == kOut && (flags & kSyn) != 0;
+    if ((flags & kAck) != 0 && state < kOpen && !answers_syn) state = kOpen;
     const State half_closed = direction == kIn ? kClosedOutside : kClosedInside;
     if ((flags & kFin) != 0 && state != half_closed) state = state > kOpen ? kClosed : half_closed;
     if ((flags & kRst) != 0 && state == kOpen) state = kOpenedInside;  // unless somebody goes on
