@@ -160,23 +160,8 @@ void pass_on(std::uint32_t own) {
     }
 }
 
-kernel::Thread another;
-
-void start_another(kernel::Entry entry, std::uint32_t priority) {
-    kernel::ThreadSetup setup;
-    setup.entry = entry;
-    setup.stack = stack;
-    setup.stack_size = sizeof stack;
-    setup.priority = setup.threshold = priority;
-    kernel::thread_create(&another, setup, sizeof another);
-}
-
-void loop(std::uint32_t) {
-    for (;;) asm volatile("");
-}
-
-void start_next(kernel::Entry entry, std::uint32_t priority, std::uint32_t input) {
-    static std::uint8_t stacks[17][1024];
+kernel::Thread& start(kernel::Entry entry, std::uint32_t priority, std::uint32_t input = 0) {
+    alignas(8) static std::uint8_t stacks[17][1024];
     static kernel::Thread threads[17];
     static int next;
     kernel::ThreadSetup setup;
@@ -186,7 +171,11 @@ void start_next(kernel::Entry entry, std::uint32_t priority, std::uint32_t input
     setup.stack_size = sizeof stacks[next];
     setup.priority = setup.threshold = priority;
     kernel::thread_create(&threads[next], setup, sizeof threads[next]);
-    ++next;
+    return threads[next++];
+}
+
+void loop(std::uint32_t) {
+    for (;;) asm volatile("");
 }
 
 void start_urgent_loops() {
@@ -197,8 +186,8 @@ void start_urgent_loops() {
         kernel::thread_sleep(5);  // until all are there
         loop(0);
     };
-    start_next(beat, 0, 0);
-    for (int i = 0; i < 16; ++i) start_next(loop_later, 1 + i % 3, 0);
+    start(beat, 0);
+    for (int i = 0; i < 16; ++i) start(loop_later, 1 + i % 3);
 }
 
 // Works for three ticks, and reports how many it took.
@@ -213,24 +202,24 @@ void work(std::uint32_t pause) {
 }
 
 void work_beside_loops() {
-    for (int i = 0; i < 5; ++i) start_next(loop, 200, 0);
-    start_next(work, 100, 31);
-    start_next(work, 150, 23);
+    for (int i = 0; i < 5; ++i) start(loop, 200);
+    start(work, 100, 31);
+    start(work, 150, 23);
 }
 
 void pass_on_with_another() {
     for (kernel::Semaphore& turn : turns) kernel::semaphore_create(&turn, "turn", 1, sizeof turn);
-    start_another(pass_on, 200);
+    start(pass_on, 200);
     pass_on(1);
 }
 
 void resume_each_other() {
     static kernel::Thread* const first = kernel::current();
-    start_another(
+    kernel::Thread& another = start(
         [](std::uint32_t) {
             for (;;) {
                 kernel::thread_resume(first);
-                kernel::thread_suspend(&another);
+                kernel::thread_suspend(kernel::current());
             }
         },
         200);
@@ -253,7 +242,7 @@ void use_static(std::uint32_t) {
 }
 
 std::uint32_t use_static_with_another() {
-    start_another(use_static, 195);
+    start(use_static, 195);
     use_static(0);
     return constructions - 1;
 }
@@ -262,7 +251,7 @@ void hold_mutex() {
     static kernel::Mutex mutex;
     kernel::mutex_create(&mutex, "wanted", true, sizeof mutex);
     kernel::mutex_get(&mutex, kernel::kForever);
-    start_another([](std::uint32_t) { kernel::mutex_get(&mutex, kernel::kForever); }, 195);
+    start([](std::uint32_t) { kernel::mutex_get(&mutex, kernel::kForever); }, 195);
     for (;;) asm volatile("");
 }
 
