@@ -283,25 +283,36 @@ TEST(Download, EndsAfter20SecondsWithoutProgress) {
     });
 }
 
-TEST(Download, WhatAHostAsksAfterAPauseIsNoEndOfAFile) {
+TEST(Download, ACommandAfterAPauseIsNoEndOfAFile) {
     run([] {
         put("/mod/data", "old");
-        // It has restarted before the last bytes, or the wire has lost some and it waits in vain.
-        for (const auto& [missing, first] : {std::pair{1, "\x1B"}, {1, "AT\r"}, {9, "\x1B"}}) {
+        // The host has restarted before the last bytes, or the wire has lost some and it waits.
+        for (const auto& [missing, first] :
+             {std::pair{1, "\x1B"}, {1, "AT\r"}, {9, "\x1B"}, {4, "ATE0\r"}}) {
             EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=data,900"));
-            EXPECT_EQ("", host.talk(std::string(900 - missing, 'x'), 1500));
+            EXPECT_EQ("", host.talk(std::string(900 - missing, 'x'), 2500));
             std::string answers = host.talk(first);
             for (int i = 0; i < 4; ++i) answers += host.talk("AT\r", 300);
             EXPECT_TRUE(answers.starts_with(kError) && answers.ends_with(kOk)) << answers;
             EXPECT_EQ("old", content("/mod/data")) << missing;
         }
-        for (const std::string end : {"AT\r", "AT&F\rAT\r", "attempts=3"}) {
-            EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=data," + std::to_string(end.size())));
-            host.talk("", 1500);
+        const struct {
+            std::string begin;
+            std::uint32_t pause_ms;
+            std::string end;
+        } kSlowFiles[] = {
+            {"", 2500, "AT&F\rAT\r"},
+            {"AT&F\r", 1500, "AT\r"},
+            {"banan", 1500, "a"},
+            {"hello", 2500, "\r"},
+            {"retries=3\r", 2500, "attempts=3\rwait=9"},
+        };
+        for (const auto& [begin, pause_ms, end] : kSlowFiles) {
+            const std::string file = begin + end;
+            EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=data," + std::to_string(file.size())));
+            EXPECT_EQ("", host.talk(begin, pause_ms));
             EXPECT_EQ(kOk, host.talk(end));
-            EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=data," + std::to_string(2 + end.size())));
-            host.talk("x\r", 1500);
-            EXPECT_EQ(end == "AT\r" ? kError : kOk, host.talk(end));
+            EXPECT_EQ(file, content("/mod/data"));
         }
     });
 }

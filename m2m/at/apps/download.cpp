@@ -165,7 +165,7 @@ void end_download() {
     g.stall.stop();
     close_file(*download);
     const bool is_complete =
-        !download->error && download->received == download->size && !g.stall.only_asks();
+        !download->error && download->received == download->size && !g.stall.ends_in_command();
     const bool is_done =
         is_complete && keep_file(*download) && (!download->image || enter_image(*download->image));
     if (!is_done) drop_received_part();

@@ -1,6 +1,7 @@
 // A timer whose function runs in the group's task.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <string_view>
@@ -43,56 +44,48 @@ class Timer {
 };
 
 // The time-out of an upload. A host that has restarted, or has waited in vain because the wire lost
-// a byte, asks again and again for the module, and each question looks like a piece: lines that
+// a byte, asks again and again for the module, and each command looks like a piece: lines that
 // begin with "AT" count for nothing, and the time begins anew only when the rest has made progress.
 class StallTimer : public Timer {
   public:
     constexpr StallTimer(const char* name, void (*expired)()) : Timer(name, 20'000, expired) {}
 
     void begin() {
-        progress_ = 0;
-        matched_ = kData;
-        heard_at_ = 0;
-        has_content_ = true;
+        progress_ = heard_at_ = 0;
+        matched_ = most_matched_ = kData;
         restart();
     }
     void note(std::span<const std::uint8_t> received) {
         const std::uint32_t now = m2mb_os_getSysTicks();
-        if (heard_at_ != 0 && now - heard_at_ >= kPauseTicks) {
-            matched_ = 0;
-            has_asked_ = has_content_ = false;
-        }
+        if (heard_at_ != 0 && now - heard_at_ >= kPauseTicks) matched_ = most_matched_ = 0;
         heard_at_ = now;
         for (const std::uint8_t octet : received) {
             if (octet == '\r' || octet == '\n' || octet == kEscape) {
                 matched_ = 0;
-            } else if (matched_ < kQuestion.size()) {
-                matched_ = (octet & ~0x20) == kQuestion[matched_] ? matched_ + 1 : kData;
-            } else {
-                has_content_ = true;
+            } else if (matched_ < kCommand.size()) {
+                matched_ = (octet & ~0x20) == kCommand[matched_] ? matched_ + 1 : kData;
             }
             progress_ += matched_ == kData;
-            has_content_ |= matched_ == kData;
-            has_asked_ |= matched_ == 1 || octet == kEscape;
+            most_matched_ = std::max(most_matched_, octet == kEscape ? 1 : matched_);
         }
         if (progress_ < kLeastProgress) return;
         progress_ = 0;
         restart();
     }
-    // Since the last pause only a bare "AT" has come, or its beginning: this is no end of a file.
-    bool only_asks() const { return has_asked_ && !has_content_; }
+    // Only such lines have come since the last pause, or the beginning of one: no end of a file.
+    bool ends_in_command() const { return most_matched_ != 0 && most_matched_ != kData; }
 
   private:
-    static constexpr std::uint32_t kPauseTicks = 100;  // a second
-    static constexpr std::uint8_t kEscape = 27;        // before the first question, to end a prompt
+    static constexpr std::uint32_t kPauseTicks = 200;     // two seconds
     static constexpr std::uint32_t kLeastProgress = 256;  // 300 baud bring 600
-    static constexpr std::string_view kQuestion = "AT";
-    static constexpr std::size_t kData = kQuestion.size() + 1;  // the line is no question
+    static constexpr std::uint8_t kEscape = 27;  // before a host's first command, to end a prompt
+    static constexpr std::string_view kCommand = "AT";
+    static constexpr std::size_t kData = kCommand.size() + 1;  // the line is no command
 
     std::uint32_t progress_ = 0;
-    std::size_t matched_ = kData;                  // of the question, by this line
-    std::uint32_t heard_at_ = 0;                   // in ticks; 0: nothing yet
-    bool has_asked_ = false, has_content_ = true;  // since the last pause
+    std::uint32_t heard_at_ = 0;        // in ticks; 0: nothing yet
+    std::size_t matched_ = kData;       // of a command's beginning, by this line
+    std::size_t most_matched_ = kData;  // by any line since the last pause
 };
 
 }  // namespace at_apps
