@@ -103,7 +103,7 @@ int open_part() {
     return m2mb_fs_open(kPartFile, M2MB_O_WRONLY | M2MB_O_CREAT | M2MB_O_TRUNC, 0777);
 }
 
-// Whoever is reading the old file still gets all of it.
+// Whoever is reading the old file still gets all of it, or of a large one an error.
 bool empty_old_file(const atp_write_state& download) {
     return m2mb_fs_close(open_part()) == 0 && keep_file(download);
 }
