@@ -75,6 +75,28 @@ TEST(Bootstrap, AnAccountMayTakeThePlaceOfTheBootstrapServers) {
     });
 }
 
+// Among the rights, 0 is the number of the entry for all the others.
+TEST(Bootstrap, ItsServerMayHaveNoNumberAndTakesNobodysRightsAway) {
+    run([] {
+        Manager bootstrap, first, second;
+        std::string own = bootstrap_server(bootstrap.uri(), 0);
+        own.replace(own.find(R"("v":100)"), 7, R"("v":0)");
+        provision({});
+        // All may read the device, which is 101's.
+        put("/datatx/bootstrap.ini", own + second_server(second.uri()) +
+                                         R"({"bn":"/2/0/","e":[{"n":"0","v":3},{"n":"1","v":0},)"
+                                         R"({"n":"2/0","v":1},{"n":"3","v":101}]})");
+        lwm2m_client_start();
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_EQ(bootstrap.ask("put /0/0 11542 0x" + account(first.uri())), "2.04");
+        EXPECT_EQ(bootstrap.ask("put /1/0 11542 0x" + kServer), "2.04");
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_TRUE(first.next(30).starts_with("POST /rd?"));
+        EXPECT_TRUE(second.next(30).starts_with("POST /rd?"));
+        EXPECT_EQ(second.ask("get /3/0/0"), "2.05 Brant");
+    });
+}
+
 // The factory's settings have the rest. Without a call for its only server the client would end.
 TEST(Bootstrap, AnAccountMayLinkAProfileThatLeavesTheApnOrItsFamilyToTheDevice) {
     run([] {

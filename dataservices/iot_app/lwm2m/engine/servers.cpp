@@ -50,8 +50,10 @@ int prv_refreshServerList(lwm2m_context* context) {
     }
     for (lwm2m_server& server : each(context->bootstrap_servers)) server.version = cfg_info.version;
     while (lwm2m_server* server = take_tagged(&context->servers)) {
-        LWM2M_LOG(HIGH, "Deleting the server with short id -> %d", server->id);
+        const std::uint16_t short_id = server->id;
+        LWM2M_LOG(HIGH, "Deleting the server with short id -> %d", short_id);
         prv_deleteServer(server, context);
+        update_acl_for_removed_server(context, short_id, has_account(*context, short_id));
     }
     // A Security instance that makes no record does not keep the others from their servers.
     object_update_lifetime(context);
@@ -63,7 +65,6 @@ void prv_deleteServer(lwm2m_server* server, lwm2m_context* context) {
     LWM2M_LOG(HIGH, "GOT DELETE for SERVER ID %d", server->id);
     prv_closeServerSession(server);
     remove_observed_for_server(context, server);
-    update_acl_for_removed_server(context, server->id, has_account(*context, server->id));
     lwm2m_psm_node_remove(context, {LWM2M_PSM_SERVER, server->id});
     if (context->current_server == server) context->current_server = nullptr;
     free_server(server);

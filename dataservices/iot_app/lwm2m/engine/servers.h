@@ -13,10 +13,11 @@
 
 // Drops the tagged records and makes those that are missing. -1 only without a context.
 int prv_refreshServerList(lwm2m_context* context);
-// Frees a record that is in no list, with its observations and access rights.
+// Frees a record that is in no list, with its observations.
 void prv_deleteServer(lwm2m_server* server, lwm2m_context* context);
 // What the server owned goes to the one with the most rights, or is deleted. One that `has_moved`
-// to another account of its number keeps its rights, but for those to others' accounts.
+// to another account of its number keeps its rights, but for those to others' accounts. A bootstrap
+// server has none, and its number may be that of the entry for all the others.
 void update_acl_for_removed_server(lwm2m_context* context, std::uint16_t short_id,
                                    bool has_moved = false);
 
