@@ -558,6 +558,18 @@ TEST(Bootstrap, AServerAtAnotherAddressBeginsAnew) {
     });
 }
 
+TEST(Bootstrap, AServersNewAccountMayComeBeforeTheOldOneGoes) {
+    run([] {
+        Manager bootstrap, server;
+        start_unprovisioned(bootstrap, "", kOldServer);
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_EQ(bootstrap.ask("put /0/2 11542 0x" + account(server.uri())), "2.04");
+        EXPECT_EQ(bootstrap.ask("delete /0/1"), "2.02");
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+    });
+}
+
 TEST(Bootstrap, AServersNumberMayMoveToAnotherAccountWithRightsOfItsOwn) {
     let_applications_ask_for_bootstraps();
     run([] {

@@ -116,6 +116,14 @@ server_instance* lwm2m_client::find_server_instance(lwm2m_object* servers, std::
     return nullptr;
 }
 
+int lwm2m_client::count_accounts(const lwm2m_object& security, std::uint16_t short_id) {
+    int count = 0;
+    for (const security_instance& account : security.all<security_instance>()) {
+        count += !account.is_bootstrap && account.short_id == short_id;
+    }
+    return count;
+}
+
 void lwm2m_client::refresh_acl_shortcuts(lwm2m_context* context, lwm2m_object* access) {
     if (context == nullptr) return;
     context->acl_head = access != nullptr ? static_cast<acl_instance*>(access->instances) : nullptr;

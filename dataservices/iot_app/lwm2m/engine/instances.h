@@ -113,6 +113,8 @@ lwm2m_resinst_u16* get_acc_cl_resourceinst(lwm2m_context* context, acl_instance*
 namespace lwm2m_client {
 
 server_instance* find_server_instance(lwm2m_object* servers, std::uint16_t short_id);
+// The Security instances of that number, but for a bootstrap server's.
+int count_accounts(const lwm2m_object& security, std::uint16_t short_id);
 
 // Sets the context's two from the object's list. Either argument may be null.
 void refresh_acl_shortcuts(lwm2m_context* context, lwm2m_object* access);

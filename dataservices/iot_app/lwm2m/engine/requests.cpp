@@ -295,8 +295,13 @@ std::uint8_t delete_for_bootstrap(lwm2m_context& context, const lwm2m_uri& path)
 
     lwm2m_object* const servers = lwm2m_idlist_find(context.objects, kServerObject);
     if (const std::uint8_t refusal = lacks(servers, &lwm2m_object::remove)) return refusal;
+    int count = 0;
+    for (const server_instance& server : servers->all<server_instance>()) {
+        count += server.short_id == short_id;
+    }
+    // A bootstrap may have given the number another account, which needs one.
+    if (count <= count_accounts(*object, short_id)) return result;
     const server_instance* const server = find_server_instance(servers, short_id);
-    if (server == nullptr) return result;
     const lwm2m_uri server_path = path_of(kServerObject, server->id);
     LWM2M_LOG(HIGH, " Delete on %d / %d ", kServerObject, server->id);
     const std::uint8_t second = delete_instance(&context, kServerObject, server->id);

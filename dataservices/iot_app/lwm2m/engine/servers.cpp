@@ -30,11 +30,8 @@ lwm2m_server* take_tagged(lwm2m_server** link) {
 bool has_account(const lwm2m_context& context, std::uint16_t short_id) {
     const lwm2m_object* const security = lwm2m_idlist_find(context.objects, kSecurityObject);
     lwm2m_object* const servers = lwm2m_idlist_find(context.objects, kServerObject);
-    if (security == nullptr || find_server_instance(servers, short_id) == nullptr) return false;
-    for (const security_instance& account : security->all<security_instance>()) {
-        if (account.short_id == short_id) return true;
-    }
-    return false;
+    return security != nullptr && find_server_instance(servers, short_id) != nullptr &&
+           count_accounts(*security, short_id) != 0;
 }
 
 }  // namespace
