@@ -587,6 +587,8 @@ TEST(Bootstrap, AServersNumberMayMoveToAnotherAccountWithRightsOfItsOwn) {
         EXPECT_EQ(bootstrap.ask("put /0/2 11542 0x" + account(next.uri())), "2.04");
         // Server 101 owns /1/0, and may do all there.
         EXPECT_EQ(bootstrap.ask("put /2/0 11542 0xc10001c10100830241650fc10365"), "2.04");
+        // And only 101 may add any.
+        EXPECT_EQ(bootstrap.ask("put /2/1 11542 0xc10001c4010000ffff8302416510c10365"), "2.04");
         EXPECT_EQ(bootstrap.ask("put /0/0/10 0 102"), "2.04");
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
         EXPECT_TRUE(next.next(30).starts_with("POST /rd?"));
@@ -602,6 +604,7 @@ TEST(Bootstrap, AServersNumberMayMoveToAnotherAccountWithRightsOfItsOwn) {
         EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
         EXPECT_TRUE(next.next(30).starts_with("POST /rd?"));
         EXPECT_EQ(next.ask("get /1/0/0 0"), "2.05 102");
+        EXPECT_EQ(next.ask("post /1 11542 0xc10067c10105c10601c10755"), "4.01");
     });
 }
 

@@ -57,7 +57,8 @@ void delete_object_instance(lwm2m_context* context, std::uint16_t object_id,
 // A bootstrap may have given the place of the server's account to another one.
 bool is_others_account(const lwm2m_context& context, const acl_instance& instance,
                        std::uint16_t short_id) {
-    if (instance.object_id != kServerObject) return false;
+    const bool is_for_creating = instance.object_instance_id == kNoId;
+    if (instance.object_id != kServerObject || is_for_creating) return false;
     const server_instance* const own =
         find_server_instance(lwm2m_idlist_find(context.objects, kServerObject), short_id);
     return own == nullptr || own->id != instance.object_instance_id;
