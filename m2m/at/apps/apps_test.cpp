@@ -367,6 +367,18 @@ TEST(Download, KeepsTheOldFileUntilTheNewOneIsWhole) {
         EXPECT_EQ("old", content("/mod/a.bin"));
         EXPECT_EQ("(none)", content("/m2mwrite.part"));
 
+        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=a.bin,9"));
+        EXPECT_EQ("", host.talk("1234"));
+        EXPECT_EQ(kOk, ask("AT#M2MDEL=/m2mwrite.part", hosts[1])) << "somebody makes room";
+        EXPECT_EQ(kError, host.talk("56789"));
+        EXPECT_EQ("old", content("/mod/a.bin"));
+
+        constexpr std::uint32_t kLarge = M2MB_O_WRONLY | M2MB_O_CREAT | M2MB_O_LARGEFILE;
+        EXPECT_EQ(0, m2mb_fs_close(m2mb_fs_open("/mod/film", kLarge, 0660)));
+        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=film,3"));
+        EXPECT_EQ(kOk, host.talk("new"));
+        EXPECT_EQ("new", content("/mod/film"));
+
         leave_free(1);  // none for both: the old file is emptied first
         const int reader = m2mb_fs_open("/mod/a.bin", M2MB_O_RDONLY);
         EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=a.bin,9"));

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "core/storage/efs/efs.h"
 #include "core/storage/efs/protected_paths.h"
 #include "m2m/at/apps/apps.h"
 #include "m2m/at/apps/commands.h"
@@ -86,17 +87,11 @@ bool read_parameters(const Command& command, atp_write_state& download) {
     return true;
 }
 
-bool delete_old_file(const char* path) {
-    M2MB_FS_STAT_T status;
-    if (m2mb_fs_stat(path, &status) != 0) return true;
-    TRACE(LOG, "File exists-> delete it ");
-    return m2mb_fs_unlink(path) == 0;
-}
-
 bool keep_file(const atp_write_state& download) {
     if (m2mb_fs_rename(kPartFile, download.path) == 0) return true;
-    // A large file consists of several.
-    return delete_old_file(download.path) && m2mb_fs_rename(kPartFile, download.path) == 0;
+    // An old large file is a directory, which none replaces.
+    return *efs_errno_ptr() == fs_error::kIsDirectory && m2mb_fs_unlink(download.path) == 0 &&
+           m2mb_fs_rename(kPartFile, download.path) == 0;
 }
 
 int open_part() {
