@@ -44,8 +44,9 @@ class Timer {
 };
 
 // The time-out of an upload. A host that has restarted, or has waited in vain because the wire lost
-// a byte, asks again and again for the module, and each command looks like a piece: lines that
-// begin with "AT" count for nothing, and the time begins anew only when the rest has made progress.
+// a byte, asks again and again for the module, and each command looks like a piece: the time begins
+// anew only when there is progress, and lines that begin with "AT" count for little. But a file may
+// have many of them, and brings them faster than any host asks.
 class StallTimer : public Timer {
   public:
     constexpr StallTimer(const char* name, void (*expired)()) : Timer(name, 20'000, expired) {}
@@ -65,7 +66,7 @@ class StallTimer : public Timer {
             } else if (matched_ < kCommand.size()) {
                 matched_ = (octet & ~0x20) == kCommand[matched_] ? matched_ + 1 : kData;
             }
-            progress_ += matched_ == kData;
+            progress_ += matched_ == kData ? kDataWeight : 1;
             most_matched_ = std::max(most_matched_, octet == kEscape ? 1 : matched_);
         }
         if (progress_ < kLeastProgress) return;
@@ -76,8 +77,9 @@ class StallTimer : public Timer {
     bool ends_in_command() const { return most_matched_ != 0 && most_matched_ != kData; }
 
   private:
-    static constexpr std::uint32_t kPauseTicks = 200;     // two seconds
-    static constexpr std::uint32_t kLeastProgress = 256;  // 300 baud bring 600
+    static constexpr std::uint32_t kPauseTicks = 200;                   // two seconds
+    static constexpr std::uint32_t kDataWeight = 16;                    // of an octet
+    static constexpr std::uint32_t kLeastProgress = 256 * kDataWeight;  // 300 baud bring 600 octets
     static constexpr std::uint8_t kEscape = 27;  // before a host's first command, to end a prompt
     static constexpr std::string_view kCommand = "AT";
     static constexpr std::size_t kData = kCommand.size() + 1;  // the line is no command
