@@ -404,6 +404,31 @@ TEST(Nat, KeepsAPeersConnectionToTheDmzHostWhenAnotherOfItsOwnEnds) {
     });
 }
 
+// While the module's server starts again, its peers reach the DMZ host, which may be off.
+TEST(Nat, TakesAPortBackFromTheDmzHostButForAConnectionThatStands) {
+    with_nat([](Ends& ends) {
+        nat_set_config(kHost, true);
+        const At server{kModule, 5000}, caller{kFar, 4000}, earlier{kFar, 4001},
+            refused{kFar, 4002}, connected{kFar, 4003};
+        for (const At& peer : {caller, refused, connected}) ends.in(tcp4(peer, server, kSyn));
+        ends.in(tcp4(earlier, server, kAck));
+        ends.out(tcp4(kInside, refused, kRst | kAck));
+        ends.out(tcp4(kInside, connected, kSyn | kAck));
+        ends.in(tcp4(connected, server, kAck));
+
+        const Socket listener = testing_inet::listening(server.port);
+        const std::tuple<At, std::uint8_t, int> kCases[] = {
+            {caller, kSyn, kSyn | kAck}, {refused, kSyn, kSyn | kAck}, {earlier, kAck, kRst}};
+        for (const auto& [peer, sent, answer] : kCases) {
+            EXPECT_EQ(ends.in(tcp4(peer, server, sent)), Packets{}) << peer.port;
+            const auto answers = ends.network.take();
+            ASSERT_EQ(answers.size(), 1u) << peer.port;
+            EXPECT_EQ(answers[0].at(33), answer) << peer.port;
+        }
+        EXPECT_EQ(ends.in(tcp4(connected, server, kAck)), Packets{tcp4(connected, kInside, kAck)});
+    });
+}
+
 TEST(Nat, LetsTheDmzHostAnswerAPeerWhomAnotherHostPings) {
     with_nat([](Ends& ends) {
         nat_set_config(kHost, true);

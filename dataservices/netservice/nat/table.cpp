@@ -53,9 +53,18 @@ End mapped_end(std::uint8_t protocol, End remote) {
     return protocol == net::kIcmp ? End{remote.address} : remote;
 }
 
-// A port that the module has bound since is the module's. The host's next datagram gets another.
+// Both ends have spoken: what one sends by itself may look like an open connection. A refusal
+// begins none.
+bool is_connected(const nat_entry& entry) {
+    return entry.tcp_state >= kOpen && entry.traffic[kIn].packets != 0 &&
+           entry.traffic[kOut].packets != 0;
+}
+
+// A port that the module has bound since is the module's, but for a connection that stands. The
+// host's next datagram gets another.
 bool is_lost(const nat_entry& entry) {
-    return entry.protocol == net::kUdp && is_own_port(net::kUdp, entry.outside.port);
+    return entry.protocol != net::kIcmp && !is_connected(entry) &&
+           is_own_port(entry.protocol, entry.outside.port);
 }
 
 template <typename Matches>
@@ -124,11 +133,9 @@ void destroy_all(Matches matches) {
     }
 }
 
-// A refusal begins none, and what a host sends by itself may look like an open connection. A
-// question, as to a name server, is over with its first answer.
+// A question, as to a name server, is over with its first answer.
 bool is_session(const nat_entry& entry) {
-    const std::uint32_t answers = entry.traffic[kIn].packets;
-    return entry.protocol == net::kTcp ? answers != 0 && entry.tcp_state >= kOpen : answers > 1;
+    return entry.protocol == net::kTcp ? is_connected(entry) : entry.traffic[kIn].packets > 1;
 }
 
 std::uint32_t idle_limit_s(const nat_entry& entry) {
