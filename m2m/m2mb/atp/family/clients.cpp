@@ -50,20 +50,29 @@ constexpr std::uint32_t kMostNames = 100;  // of a module
 Client* g_clients;
 std::uint32_t g_last_number;
 
+constexpr std::uint32_t kNotYet = UINT32_MAX;
+
+// Whose a command is, also when its host has gone: the task that has last asked for its input or
+// read for it.
+struct User {
+    const kernel::Thread* task = nullptr;  // null: the callback, or nobody yet
+    std::uint32_t told = kNotYet;          // the last serial when it heard that the host has gone
+};
+
 // The module's command at an instance.
 struct Run {
     std::uint32_t command;  // its number; 0: none of a module
     std::uint32_t serial;
-    // Who has asked for its input; null: the callback, or nobody yet.
+    // Who has asked for its input, and will for the next one; null: the callback, or nobody yet.
     const kernel::Thread* server = nullptr;
+    User user = {};
     bool data_is_told = false;  // and the module has not looked yet
 };
 std::array<Run, kAtpInstances> g_running;
 std::uint32_t g_last_serial;
 
-// By instance: who has a command there of a host that has gone, and may not know that. Only the
-// last one is kept.
-std::array<const kernel::Thread*, kAtpInstances> g_late;
+// By instance: who has a command there of a host that has gone. Only the last one is kept.
+std::array<User, kAtpInstances> g_late;
 
 // Stands before the copy of an event's data.
 struct Parcel {
@@ -91,18 +100,19 @@ std::uint32_t size_of(const M2MB_ATP_PARAM_T& input) {
 
 M2MB_ATP_T* owner(Client& client) { return reinterpret_cast<M2MB_ATP_T*>(&client); }
 
-bool is_late(std::uint32_t instance) { return g_late[instance] == kernel::current(); }
+bool is_late(std::uint32_t instance) { return g_late[instance].task == kernel::current(); }
 
 // What runs there now is for the caller as for any other task.
 void take_over(std::uint32_t instance) {
-    if (is_late(instance)) g_late[instance] = nullptr;
+    if (is_late(instance)) g_late[instance] = {};
 }
 
 void begin_run(std::uint32_t instance, std::uint32_t command) {
     const Run before = std::exchange(g_running[instance], {command, ++g_last_serial});
     const Command* late = find_command(before.command);
     if (late == nullptr) return;  // it has ended
-    g_late[instance] = before.server != nullptr ? before.server : late->client->callbacks;
+    g_late[instance] = before.user;
+    if (before.user.task == nullptr) g_late[instance].task = late->client->callbacks;
 }
 
 // In the parser's task. The data is copied, since the module's function runs later.
@@ -152,7 +162,9 @@ void handler_failed(const std::uint32_t (&words)[5]) {
 // In that thread. It may also serve what the callback has taken and handed on: better one ERROR too
 // early than a port that never answers again.
 void thread_lost(const kernel::Thread* thread) {
-    std::ranges::replace(g_late, thread, nullptr);
+    for (User& late : g_late) {
+        if (late.task == thread) late = {};
+    }
     for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
         const Run& run = g_running[instance];
         Command* command = find_command(run.command);
@@ -274,6 +286,18 @@ Held held(const Client& client, std::uint32_t instance) {
     return runs ? Held::kCommand : Held::kUnheard;
 }
 
+Held held_to_read(const Client& client, std::uint32_t instance) {
+    // Who has been told may leave the old command's end to another task, and read for the next one.
+    if (instance < kAtpInstances && g_running[instance].serial > g_late[instance].told)
+        take_over(instance);
+    const Held command = held(client, instance);
+    const kernel::Thread* caller = kernel::current();
+    if (command == Held::kNothing || caller == client.callbacks) return command;
+    User& user = is_late(instance) ? g_late[instance] : g_running[instance].user;
+    user = {caller, command == Held::kUnheard ? g_last_serial : kNotYet};
+    return command;
+}
+
 void end_unheard(std::uint32_t instance) {
     if (!is_late(instance)) g_running[instance] = {};
     take_over(instance);
@@ -311,7 +335,9 @@ M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance) {
     if (held(client, instance) != Held::kCommand) return nullptr;
 
     const kernel::Thread* caller = kernel::current();
-    g_running[instance].server = caller != client.callbacks ? caller : nullptr;
+    Run& run = g_running[instance];
+    run.server = caller != client.callbacks ? caller : nullptr;
+    if (run.server != nullptr) run.user = {run.server};
     *copy = *input;
     copy->parameters = reinterpret_cast<char**>(copy.get() + 1);
     char* const texts = reinterpret_cast<char*>(copy->parameters + input->count);

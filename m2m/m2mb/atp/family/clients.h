@@ -33,6 +33,8 @@ enum class Held {
     kUnheard,  // an earlier one, whose host has gone: it ends with `end_unheard`
 };
 Held held(const Client& client, std::uint32_t instance);
+// The same for a task that takes text or data from the host, and so hears that it has gone.
+Held held_to_read(const Client& client, std::uint32_t instance);
 void end_unheard(std::uint32_t instance);
 // As `m2mb_atp_release`, for the command that runs on the instance, whoever's it is.
 int release(std::uint32_t instance, std::int32_t result, std::int32_t code, const char* text);

@@ -64,6 +64,11 @@ Held held(const rm::Call& call, std::uint32_t instance) {
     return client != nullptr ? atp_family::held(*client, instance) : Held::kNothing;
 }
 
+Held held_to_read(const rm::Call& call, std::uint32_t instance) {
+    const Client* client = atp_family::find(call.client);
+    return client != nullptr ? atp_family::held_to_read(*client, instance) : Held::kNothing;
+}
+
 int msgout(rm::Call& call, const M2MB_ATP_ADDRESS_T& request) {
     if (held(call, request.instance) == Held::kUnheard) return m2mb::kDone;
     const auto* text = static_cast<const char*>(request.address);
@@ -78,12 +83,12 @@ int release(rm::Call& call, const M2MB_ATP_RELEASE_T& request) {
 }
 
 int input_mode(rm::Call& call, const M2MB_ATP_BYTE_T& request) {
-    if (held(call, request.instance) != Held::kCommand) return m2mb::kFailed;
+    if (held_to_read(call, request.instance) != Held::kCommand) return m2mb::kFailed;
     return m2mb_atp_change_input_mode(kAny, request.instance, request.value);
 }
 
 int rx(rm::Call& call, const M2MB_ATP_TRANSFER_T& request) {
-    const Held command = held(call, request.instance);
+    const Held command = held_to_read(call, request.instance);
     if (command != Held::kCommand) return command == Held::kUnheard ? -1 : 0;
     return m2mb_atp_rx(kAny, request.instance, request.buffer, request.length);
 }

@@ -123,4 +123,28 @@ TEST(CommandsOfModule, LeaveAloneWhatTheNextHostRuns) {
         {m2mb_os_register});
 }
 
+// The callback has looked at the parameters, and the next host types before the task reads again,
+// before it has ended the command, or when it has forgotten to.
+TEST(CommandsOfModule, TellATaskThatReadsThatItsHostHasGone) {
+    testing_atp::run(
+        [](M2MB_ATP_T* parser) {
+            m2mb_atp_register_family();
+            m2mb_atp_at_command_conf(parser, 0, "E0", 0, nullptr);
+            const testing_m2mb::Module module(SLOW_PROMPT_IMAGE);
+            testing_kernel::sleep_ms(100);
+            const std::vector<std::pair<std::string, int>> hosts{
+                {"x", 100}, {"x", 100}, {"x", 5000}, {"f", 9000}, {"f", 100}};
+            for (const auto& [text, pause_ms] : hosts) {
+                EXPECT_EQ("\r\n> ", testing_atp::host.talk("AT#HANDED\r", 9000));
+                EXPECT_EQ(text, testing_atp::host.talk(text));
+                EXPECT_EQ(1, move_instance(0, HW_ASC0));
+                testing_kernel::sleep_ms(pause_ms);
+            }
+            EXPECT_EQ("\r\nOK\r\n", testing_atp::host.talk("AT#HANDED=1\r", 9000));
+            EXPECT_EQ("\r\n> ", testing_atp::host.talk("AT#HANDED\r", 5000));
+            EXPECT_EQ("q\r\nOK\r\n", testing_atp::host.talk("q", 5000));
+        },
+        {m2mb_os_register});
+}
+
 }  // namespace

@@ -1,11 +1,13 @@
-// AT#TEXT shows a prompt, and each piece of text takes four seconds. "q" ends it.
+// AT#TEXT shows a prompt, and each piece of text takes four seconds. "q" ends it. AT#HANDED does
+// the same in a task, when the callback has looked at the parameters; after an "f" it forgets the
+// release.
 #include "m2m/m2mb/atp/atp.h"
-#include "m2m/m2mb/os/os.h"
+#include "m2m/m2mb/os/making.h"
 #include "m2m/sdk/library/module.h"
 
 namespace {
 
-M2MB_OS_SEM_T* never;
+M2MB_OS_SEM_T *never, *handed;
 
 void on_event(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t, const void* data, void*) {
     const std::uint16_t instance = *static_cast<const std::uint16_t*>(data);
@@ -25,14 +27,43 @@ void on_event(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t, const void
     m2mb_atp_release(parser, instance, M2MB_ATP_ERROR, 0);
 }
 
+void hand_on(M2MB_ATP_T* parser, std::uint32_t event, std::uint32_t, const void* data, void*) {
+    M2MB_ATP_PARAM_T* input;
+    if (event != M2MB_ATP_COMMAND) return;
+    m2mb_atp_get_input_data(parser, *static_cast<const std::uint16_t*>(data), &input);
+    if (input->type == M2MB_ATP_EXECUTE) {
+        m2mb_os_sem_put(handed);
+    } else {
+        m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0);
+    }
+}
+
+void serve(void* parser_of_all) {
+    auto* const parser = static_cast<M2MB_ATP_T*>(parser_of_all);
+    while (m2mb_os_sem_get(handed, M2MB_OS_WAIT_FOREVER) == M2MB_OS_SUCCESS) {
+        m2mb_atp_change_input_mode(parser, 0, M2MB_ATP_INPUT_PROMPT);
+        char text = '\0';
+        for (int count = 0; count >= 0 && text != 'q';) {
+            count = m2mb_atp_rx(parser, 0, &text, 1);
+            if (count > 0) m2mb_atp_tx(parser, 0, &text, 1);
+            m2mb_os_sem_get(never, count != 0 ? 400 : 1);
+        }
+        if (text != 'f') m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0);
+    }
+}
+
 }  // namespace
 
 void module_main() {
     M2MB_OS_SEM_ATTR_T* attr = nullptr;
     m2mb_os_sem_setAttrItem(&attr, 1, M2MB_OS_SEM_SEL_CMD_CREATE_ATTR, nullptr);
     m2mb_os_sem_init(&never, &attr);
+    handed = m2mb::make_semaphore("handed");
     M2MB_ATP_T* parser = nullptr;
     m2mb_atp_init(&parser, nullptr, nullptr);
+    m2mb::make_task("server", 220, 4096, serve, parser);
     m2mb_atp_register(parser, "#TEXT", M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT_SIM, on_event,
+                      nullptr);
+    m2mb_atp_register(parser, "#HANDED", M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT_SIM, hand_on,
                       nullptr);
 }
