@@ -4,6 +4,7 @@
 #include "m2m/at/cmux/engine.h"
 #include "m2m/at/task/command.h"
 #include "m2m/m2mb/trace/trace.h"
+#include "m2m/m2mb/vsd/vsd.h"
 #include "m2m/serial/hw_asc.h"
 
 TRACE_SOURCE("atcmux", TC_ATI);
@@ -37,7 +38,7 @@ Answer start(const Command& command) {
     // The OK is the last text on the port. The parser would write it later, and unsolicited lines
     // behind it, so it is written here; the port's queue keeps it ahead of the frames.
     constexpr std::string_view kLastText = "\r\nOK\r\n";
-    m2mb_atp_tx(command.parser, command.instance, kLastText.data(), kLastText.size());
+    VSD_Tx(user_port, kLastText.data(), kLastText.size());
     cmux::detach_starter();
     return {M2MB_ATP_NO_RESULT, 0};
 }

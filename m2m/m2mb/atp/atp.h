@@ -109,7 +109,8 @@ int m2mb_atp_change_input_mode(M2MB_ATP_T* handle, std::uint32_t instance, std::
 
 // The number of bytes moved. With a null buffer and size -1: how many wait, or have room. A channel
 // of the multiplexer does not tell how many wait, and answers a negative number. In a customer
-// module `m2mb_atp_rx` answers -1 once the command's host has gone.
+// module `m2mb_atp_rx` answers -1 once the command's host has gone. The room for the command's
+// result stays free.
 int m2mb_atp_rx(M2MB_ATP_T* handle, std::uint32_t instance, void* buffer, std::int32_t size);
 int m2mb_atp_tx(M2MB_ATP_T* handle, std::uint32_t instance, const void* buffer, std::int32_t size);
 

@@ -90,6 +90,13 @@ constexpr Handler kHandlers[] = {
          if (got.ends_with(".>")) m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
          if (got.ends_with("!>")) m2mb_atp_release(parser, instance, M2MB_ATP_ERROR, 0);
      }},
+    // Writes as many bytes as the port takes.
+    {"+FILL", kAlways | M2MB_ATP_HIDDEN,
+     [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T&) {
+         const std::string part(1000, 'x');
+         while (m2mb_atp_tx(parser, instance, part.data(), part.size()) > 0) continue;
+         m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
+     }},
     // Ends without a result, and the line with it unless there is a value.
     {"+QUIET", kAlways | M2MB_ATP_HIDDEN,
      [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T& input) {
@@ -393,6 +400,11 @@ TEST(Dialogue, LosesNoAnswer) {
         host.go_on_reading();
         testing_kernel::sleep_ms(1000);
         EXPECT_TRUE(host.received() == answers);
+
+        host.stop_reading();
+        host.talk("AT+FILL\r");
+        host.go_on_reading();
+        EXPECT_TRUE(host.talk("").ends_with("xx\r\nOK\r\n"));
 
         // The modem's answers are longer than what the port holds.
         EXPECT_EQ(talk("AT+CMGF=1\r"), kOk);

@@ -1,4 +1,6 @@
 // What the handler of a command does for its instance. It runs in a task of its own.
+#include <algorithm>
+
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/atp/collector.h"
 #include "m2m/m2mb/atp/restart.h"
@@ -100,8 +102,12 @@ int m2mb_atp_rx(M2MB_ATP_T*, std::uint32_t number, void* buffer, std::int32_t si
 int m2mb_atp_tx(M2MB_ATP_T*, std::uint32_t number, const void* buffer, std::int32_t size) {
     const std::uint32_t port = m2mb_atp_get_user_port(number);
     const bool is_unheard = number < kAtpInstances && atp::instances[number].restarts;
-    if (buffer != nullptr && size >= 0) return is_unheard ? size : VSD_Tx(port, buffer, size);
-    if (buffer == nullptr && size == kAskForCount) return VSD_TxFreeSpace(port);
+    const int room = atp::room_for_output(port);
+    if (buffer != nullptr && size >= 0) {
+        if (is_unheard) return size;
+        return room < 0 ? room : VSD_Tx(port, buffer, std::min(size, room));
+    }
+    if (buffer == nullptr && size == kAskForCount) return room;
     TRACE(ERROR, "ERROR: Input buffer is NULL");
     return -1;
 }

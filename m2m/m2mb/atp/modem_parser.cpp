@@ -114,10 +114,6 @@ void link_port(const M2MB_ATP_INSTANCE_T& instance) {
                          reinterpret_cast<void*>(VSD_GetDevHandle(instance.user_port)));
 }
 
-int room_for_output(std::uint32_t port) {
-    return VSD_TxFreeSpace(port) - static_cast<int>(kRoomForResults);
-}
-
 // The host has not listened for long: it gets what is new. False: there is still no room.
 bool discard_old_output(std::uint32_t port, std::uint32_t count) {
     if (VSD_TxFlush(port) < 0) TRACE(ERROR, "_extatp_tx_data: VSD_TxFlush ERROR");

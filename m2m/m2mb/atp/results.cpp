@@ -87,6 +87,11 @@ void start_response(M2MB_ATP_INSTANCE_T& instance) {
 
 }  // namespace
 
+int room_for_output(std::uint32_t user_port) {
+    const int room = VSD_TxFreeSpace(user_port);
+    return room < 0 ? room : std::max(room - static_cast<int>(kRoomForResults), 0);
+}
+
 bool has_room(const M2MB_ATP_INSTANCE_T& instance, std::size_t length) {
     constexpr std::size_t kLongestWhole = 1536;  // a channel of the multiplexer holds 2047
     return room_for_text(instance) >= std::clamp<std::size_t>(length, 1, kLongestWhole);

@@ -11,6 +11,8 @@ namespace atp {
 
 // Room at the port that only results use, so that a long answer cannot push its own end out.
 inline constexpr std::uint32_t kRoomForResults = 256;
+// What is left for the bytes of an answer. Negative: there is no port.
+int room_for_output(std::uint32_t user_port);
 
 // For a line of that length with its line ends. One that may be longer than what a port holds gets
 // the room that there is.
