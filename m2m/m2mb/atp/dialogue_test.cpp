@@ -90,11 +90,14 @@ constexpr Handler kHandlers[] = {
          if (got.ends_with(".>")) m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
          if (got.ends_with("!>")) m2mb_atp_release(parser, instance, M2MB_ATP_ERROR, 0);
      }},
-    // Writes as many bytes as the port takes.
+    // Writes until the port has only that much room.
     {"+FILL", kAlways | M2MB_ATP_HIDDEN,
-     [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T&) {
-         const std::string part(1000, 'x');
-         while (m2mb_atp_tx(parser, instance, part.data(), part.size()) > 0) continue;
+     [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T& input) {
+         const int room = std::atoi(input.parameters[0]);
+         for (int more; (more = m2mb_atp_tx(parser, instance, nullptr, -1) - room) > 0;) {
+             m2mb_atp_tx(parser, instance, std::string(more, 'x').data(), more);
+             testing_kernel::sleep_ms(10);
+         }
          m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
      }},
     // Ends without a result, and the line with it unless there is a value.
@@ -386,7 +389,7 @@ TEST(Dialogue, OfTwoHostsAtOnce) {
 
 // Thousands of lines, and the host reads no answer before it has sent them all.
 TEST(Dialogue, LosesNoAnswer) {
-    run([](M2MB_ATP_T*) {
+    run([](M2MB_ATP_T* parser) {
         constexpr int kLines = 5000;
         host.stop_reading();
         std::string lines, answers;
@@ -401,10 +404,16 @@ TEST(Dialogue, LosesNoAnswer) {
         testing_kernel::sleep_ms(1000);
         EXPECT_TRUE(host.received() == answers);
 
-        host.stop_reading();
-        host.talk("AT+FILL\r");
-        host.go_on_reading();
-        EXPECT_TRUE(host.talk("").ends_with("xx\r\nOK\r\n"));
+        for (int room = 0; room < 30; ++room) {
+            host.stop_reading();
+            host.talk("AT+FILL=" + std::to_string(room) + '\r');
+            m2mb_atp_unsolicited_instance(parser, 0, "#WEIGHT: 12345", 0);
+            testing_kernel::sleep_ms(20);
+            host.go_on_reading();
+            const std::string all = host.talk("");
+            EXPECT_TRUE(all.ends_with("xx\r\nOK\r\n\r\n#WEIGHT: 12345\r\n\r\n"))
+                << room << all.substr(all.rfind('x'));
+        }
 
         // The modem's answers are longer than what the port holds.
         EXPECT_EQ(talk("AT+CMGF=1\r"), kOk);

@@ -138,8 +138,9 @@ bool m2mb_atp_send_string(M2MB_ATP_INSTANCE_T& instance, std::string_view text) 
 void m2mb_atp_send_crlf(M2MB_ATP_INSTANCE_T& instance) { write_and_tell(instance, kLineEnd); }
 
 void send_unsolicited(M2MB_ATP_INSTANCE_T& instance, std::string_view line) {
+    line = line.substr(0, room_for_text(instance));  // first: it counts all line ends
     start_response(instance);
-    write(instance, line.substr(0, room_for_text(instance)));
+    write(instance, line);
     write_and_tell(instance, "\r\n\r\n");
 }
 
