@@ -190,6 +190,20 @@ int write_slot(TarnStaticClient* client, const Path& path, DynamicValues* values
     return result == 0 ? kChanged : kInternalError;
 }
 
+// The host reads the slots, whether a server's list still has them or not, and hears what has gone.
+void clear_slots(TarnStaticClient* client, const Path& path, DynamicValues* values, int only) {
+    const std::string first(first_size_of(values->type), '\0');
+    for (int index = 0; index < values->maximum_instances; ++index) {
+        const Buffer& slot = values->slots[index];
+        const std::string_view last(reinterpret_cast<const char*>(slot.data), slot.length);
+        if ((only >= 0 && only != index) || last == first) continue;
+        const ResourcePath cleared = resource_path(path, index);
+        if (write_slot(client, path, values, index, first) == kChanged) {
+            brant_lwm2m_monitor_notify(&cleared);
+        }
+    }
+}
+
 // The host carries it out.
 int tell_host(const ResourcePath& path) {
     const InfoNotice notice{.kind = InfoNotice::kExecuted, .path = path};
@@ -296,7 +310,6 @@ int Brant_DynamicObject_Handler(TarnStaticClient* client, HandlerOperation opera
         return has_room && make_instance(client, object, instance) ? kCreated : kInternalError;
     }
     if (record == nullptr) return kInternalError;
-    if (operation == kDeleteResource) return kDeleted;
     if (operation == kDeleteInstance) {
         AGENT_TRACE(LOG, "Dynamic Delete Instance %d Required.", instance);
         // A bootstrap clears the module's own objects only until its finish.
@@ -312,6 +325,10 @@ int Brant_DynamicObject_Handler(TarnStaticClient* client, HandlerOperation opera
     const int index = std::max(resource_instance, 0);
     if (operation == kExecuteResource) return tell_host(resource_path(path, index));
     DynamicValues* values = find_values(*record, resource);
+    if (operation == kDeleteResource) {
+        if (values != nullptr) clear_slots(client, path, values, resource_instance);
+        return kDeleted;
+    }
     if (values == nullptr || index >= values->maximum_instances || value == nullptr ||
         length == nullptr) {
         return kInternalError;

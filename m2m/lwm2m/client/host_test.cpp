@@ -157,6 +157,64 @@ TEST(Host, AndServerFindAServersListAsLongAsItWasAfterARestart) {
     });
 }
 
+TEST(Host, HearsWhatAServerTakesOffAListAndFindsItEmpty) {
+    const testing_flash::Folder folder;
+    const auto life = [&](void (*body)(const Agent&)) {
+        const auto define = [](TarnStaticClient* client) {
+            const DynamicObjectDescription object{3303, "Machine"};
+            ASSERT_EQ(0, Brant_DynamicObject_DefineObject(client, &object));
+            for (const auto& list :
+                 {DynamicResourceDescription{3303, 6, kString, kReadWrite, "Drivers", 0, 10},
+                  DynamicResourceDescription{3303, 7, kString, kWrite, "Codes", 0, 10}}) {
+                ASSERT_EQ(0, Brant_DynamicObject_DefineResource(client, &list));
+            }
+        };
+        ASSERT_EQ(0, folder.start([&] {
+            live([&] {
+                provision(kAgentBrn);
+                body(Agent({.id = kAgentBrn, .define = define}));
+            });
+        }));
+    };
+    static const auto lists = [](const Agent& agent) {
+        std::string all;
+        for (const std::uint16_t index : {0, 1, 2}) {
+            const ResourcePath driver{3303, 0, 6, index};
+            const void* value = nullptr;
+            std::size_t length = 0;
+            ResourceType type;
+            EXPECT_EQ(0, brant_lwm2m_read(agent.client, &driver, &value, &length, &type));
+            const std::string code = get({3303, 0, 7, index});
+            all += std::string(static_cast<const char*>(value), length) + ',' +
+                   code.substr(code.find(' ') + 1) + ' ';
+        }
+        return all;
+    };
+    life([](const Agent& agent) {
+        ASSERT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
+        const ResourcePath object{3303, 9, 9, 9};
+        const std::string first = tlv_element(0, "Ann"), others = tlv_element(2, "Bo");
+        for (const int list : {6, 7}) {
+            const std::string path = "/3303/0/" + std::to_string(list);
+            EXPECT_EQ("204", agent.write(path, tlv_multiple(list, first + others), kTlv));
+        }
+        EXPECT_EQ("Ann,Ann , Bo,Bo ", lists(agent));
+        ASSERT_EQ(0, brant_lwm2m_obj_if_set_monitor(&object, kMonitorOn, {2, 0}));
+        for (const std::uint16_t list : {6, 7}) {
+            const std::string path = "/3303/0/" + std::to_string(list);
+            EXPECT_EQ("204", agent.write(path, tlv_multiple(list, first), kTlv));
+            for (const std::uint16_t index : {0, 2}) {
+                const auto told = take<ResourcePath>(kMonitorInd);
+                ASSERT_NE(nullptr, told) << list << ' ' << index;
+                EXPECT_EQ((ResourcePath{3303, 0, list, index}), *told);
+            }
+        }
+        EXPECT_EQ(nullptr, take<ResourcePath>(kMonitorInd));
+        EXPECT_EQ("Ann,Ann , , ", lists(agent));
+    });
+    life([](const Agent& agent) { EXPECT_EQ("Ann,Ann , , ", lists(agent)); });
+}
+
 TEST(Host, ADeletedOrRefusedInstanceLeavesNoValuesAndStaysAwayAfterARestart) {
     run([] {
         provision(kAgentBrn);
