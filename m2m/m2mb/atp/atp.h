@@ -81,7 +81,8 @@ void m2mb_atp_clac_list_init();
 int m2mb_atp_get_input_data(M2MB_ATP_T* handle, std::uint32_t instance, M2MB_ATP_PARAM_T** out);
 
 // One line of the answer, without line ends. 0: the port has no room for it. One that is longer
-// than what the port holds goes out in pieces, as the host reads them.
+// than what the port holds goes out in pieces, as the host reads them, and is cut off with 0 when
+// the host reads nothing for a minute.
 int m2mb_atp_msgout(M2MB_ATP_T* handle, std::uint32_t instance, const char* text);
 // The same for a line that may hold any byte. Not in customer modules.
 int m2mb_atp_msgout_bytes(std::uint32_t instance, const char* bytes, std::size_t size);

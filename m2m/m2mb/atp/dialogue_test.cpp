@@ -100,6 +100,13 @@ constexpr Handler kHandlers[] = {
          }
          m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
      }},
+    // One line of that length.
+    {"+LONG", kAlways | M2MB_ATP_HIDDEN,
+     [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T& input) {
+         const std::string line(std::atoi(input.parameters[0]), 'y');
+         const bool is_whole = m2mb_atp_msgout(parser, instance, line.c_str()) == 1;
+         m2mb_atp_release(parser, instance, is_whole ? M2MB_ATP_OK : M2MB_ATP_ERROR, 0);
+     }},
     // Ends without a result, and the line with it unless there is a value.
     {"+QUIET", kAlways | M2MB_ATP_HIDDEN,
      [](M2MB_ATP_T* parser, std::uint32_t instance, const M2MB_ATP_PARAM_T& input) {
@@ -414,6 +421,17 @@ TEST(Dialogue, LosesNoAnswer) {
             EXPECT_TRUE(all.ends_with("xx\r\nOK\r\n\r\n#WEIGHT: 12345\r\n\r\n"))
                 << room << all.substr(all.rfind('x'));
         }
+
+        // A host that reads a little now and then gets a long line whole.
+        host.stop_reading();
+        host.send("AT+LONG=100000\r");
+        for (int i = 0; i < 3; ++i) {
+            testing_kernel::sleep_ms(40'000);
+            host.go_on_reading();
+            host.stop_reading();
+        }
+        host.go_on_reading();
+        EXPECT_TRUE(host.talk("", 1000) == "\r\n" + std::string(100'000, 'y') + "\r\n" + kOk);
 
         // The modem's answers are longer than what the port holds.
         EXPECT_EQ(talk("AT+CMGF=1\r"), kOk);

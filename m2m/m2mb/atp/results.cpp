@@ -75,6 +75,7 @@ bool write_text(const M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
         if (!write(instance, piece)) return false;
         text.remove_prefix(piece.size());
         if (text.empty()) return true;
+        if (!piece.empty()) waited = 0;
         if (waited == kPatienceTicks || dxi_caller_is_ending()) return false;
         m2mb_os_taskSleep(1);
     }
