@@ -451,6 +451,29 @@ TEST(Dialogue, LosesNoAnswer) {
     });
 }
 
+// Its output is relayed in pieces, and the host has held back all of it.
+TEST(Dialogue, HidesAResultOfTheModemAlsoWhereAPieceEndsInIt) {
+    run([](M2MB_ATP_T*) {
+        constexpr std::size_t kPiece = 1024;
+        EXPECT_EQ(talk("AT+CMGF=1\r"), kOk);
+        for (int i = 0; i < 15; ++i) script(("sms 123 " + std::string(100, 'x')).c_str());
+        testing_kernel::sleep_ms(1000);
+        host.talk("AT+CMGL=\"ALL\"\r");
+        const std::string list = host.talk("AT+CMGL=\"ALL\"\r");
+        const std::size_t size = list.size() - std::string_view(kOk).size();
+        EXPECT_GT(size, kPiece);
+        for (std::size_t split = 1; split < std::string_view(kOk).size(); ++split) {
+            host.stop_reading();
+            const std::size_t room = (size + split) % kPiece;
+            host.talk("AT+FILL=" + std::to_string(room) + ";+CMGL=\"ALL\";+IFC?\r", 1000);
+            host.go_on_reading();
+            const std::string all = host.talk("", 1000);
+            EXPECT_TRUE(all.ends_with("xx\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n"))
+                << split << all.substr(all.rfind('x'));
+        }
+    });
+}
+
 TEST(Dialogue, ShowsUnsolicitedLinesBetweenCommands) {
     run([](M2MB_ATP_T* parser) {
         const auto tell = [parser](const char* line) {

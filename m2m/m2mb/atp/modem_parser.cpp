@@ -141,7 +141,7 @@ std::uint32_t find_result(const M2MB_ATP_INSTANCE_T& instance, std::span<char> s
         return count - kOk.size();
     }
     if (result != output.npos) return result;
-    if (instance.after_output) return count;
+    if (instance.after_output && count < space.size()) return count;
     std::size_t begun = kOk.size() - 1;
     while (!output.ends_with(kOk.substr(0, begun))) --begun;
     return count - begun;
