@@ -50,29 +50,26 @@ constexpr std::uint32_t kMostNames = 100;  // of a module
 Client* g_clients;
 std::uint32_t g_last_number;
 
-constexpr std::uint32_t kNotYet = UINT32_MAX;
-
-// Whose a command is, also when its host has gone: the task that has last asked for its input or
-// read for it.
-struct User {
-    const kernel::Thread* task = nullptr;  // null: the callback, or nobody yet
-    std::uint32_t told = kNotYet;          // the last serial when it heard that the host has gone
-};
-
-// The module's command at an instance.
+// The module's last command at an instance.
 struct Run {
-    std::uint32_t command;  // its number; 0: none of a module
+    std::uint32_t command;  // its number; 0: it has ended
     std::uint32_t serial;
     // Who has asked for its input, and will for the next one; null: the callback, or nobody yet.
     const kernel::Thread* server = nullptr;
-    User user = {};
     bool data_is_told = false;  // and the module has not looked yet
 };
 std::array<Run, kAtpInstances> g_running;
 std::uint32_t g_last_serial;
 
-// By instance: who has a command there of a host that has gone. Only the last one is kept.
-std::array<User, kAtpInstances> g_late;
+// Who works for a run: the task that has last asked for its input or read for it, before that the
+// callback. With another run than the instance's present one it is late: its host has gone.
+struct Work {
+    const kernel::Thread* task;
+    std::uint32_t serial;             // of the run; 0: a free place
+    std::uint32_t told = UINT32_MAX;  // the last serial when it heard that the host has gone
+};
+constexpr std::uint32_t kMostWork = 32;  // then the oldest is forgotten
+std::array<std::array<Work, kMostWork>, kAtpInstances> g_work;
 
 // Stands before the copy of an event's data.
 struct Parcel {
@@ -100,19 +97,40 @@ std::uint32_t size_of(const M2MB_ATP_PARAM_T& input) {
 
 M2MB_ATP_T* owner(Client& client) { return reinterpret_cast<M2MB_ATP_T*>(&client); }
 
-bool is_late(std::uint32_t instance) { return g_late[instance].task == kernel::current(); }
+// Null: the caller is not late there.
+Work* late_work(std::uint32_t instance) {
+    auto& all = g_work[instance];
+    auto* work = std::ranges::find(all, kernel::current(), &Work::task);
+    return work != all.end() && work->serial != g_running[instance].serial ? work : nullptr;
+}
 
-// What runs there now is for the caller as for any other task.
-void take_over(std::uint32_t instance) {
-    if (is_late(instance)) g_late[instance] = {};
+void forget(const kernel::Thread* task, std::uint32_t instance) {
+    std::ranges::replace(g_work[instance], task, Work{}, &Work::task);
+}
+
+// To be called before its work is noted, as the next task may get the same place in memory, and
+// before anything is looked at, as the parser may run meanwhile. A task has one such function, and
+// nobody else gives one to a module's.
+void forget_caller_at_its_end() {
+    kernel::thread_exit_notify(kernel::current(), [](kernel::Thread* ended) {
+        for (std::uint32_t i = 0; i < kAtpInstances; ++i) forget(ended, i);
+    });
+}
+
+// The caller does from now on, and whoever did before does not.
+Work& work_for(std::uint32_t instance, std::uint32_t serial) {
+    forget(kernel::current(), instance);
+    auto& all = g_work[instance];
+    auto* place = std::ranges::find(all, serial, &Work::serial);
+    if (place == all.end()) place = std::ranges::min_element(all, {}, &Work::serial);
+    return *place = {kernel::current(), serial};
 }
 
 void begin_run(std::uint32_t instance, std::uint32_t command) {
-    const Run before = std::exchange(g_running[instance], {command, ++g_last_serial});
-    const Command* late = find_command(before.command);
-    if (late == nullptr) return;  // it has ended
-    g_late[instance] = before.user;
-    if (before.user.task == nullptr) g_late[instance].task = late->client->callbacks;
+    Run& run = g_running[instance];
+    // Who has worked for one that has ended is not late.
+    if (run.command == 0) std::ranges::replace(g_work[instance], run.serial, Work{}, &Work::serial);
+    run = {command, ++g_last_serial};
 }
 
 // In the parser's task. The data is copied, since the module's function runs later.
@@ -143,9 +161,14 @@ void free_data(const std::uint32_t (&words)[5]) { m2mb_os_free(parcel_of(words))
 // Its turn has come: what arrives from now on is told anew. The module may have taken the name back
 // meanwhile, and its user data with it.
 bool begins(const std::uint32_t (&words)[5]) {
+    forget_caller_at_its_end();
     const Parcel& parcel = *parcel_of(words);
     if (words[1] == M2MB_ATP_DATA) g_running[parcel.instance].data_is_told = false;
-    if (g_running[parcel.instance].serial == parcel.serial) take_over(parcel.instance);
+    forget(kernel::current(), parcel.instance);
+    const auto& all = g_work[parcel.instance];
+    // A task that has begun keeps the work.
+    if (std::ranges::find(all, parcel.serial, &Work::serial) == all.end())
+        work_for(parcel.instance, parcel.serial);
     const Command* command = find_command(parcel.command);
     if (command != nullptr) command->client->callbacks = kernel::current();
     return command != nullptr;
@@ -162,9 +185,6 @@ void handler_failed(const std::uint32_t (&words)[5]) {
 // In that thread. It may also serve what the callback has taken and handed on: better one ERROR too
 // early than a port that never answers again.
 void thread_lost(const kernel::Thread* thread) {
-    for (User& late : g_late) {
-        if (late.task == thread) late = {};
-    }
     for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
         const Run& run = g_running[instance];
         Command* command = find_command(run.command);
@@ -191,7 +211,7 @@ void drop(Client& client, Command** place) {
     *place = command->next;
     for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
         if (g_running[instance].command != command->number) continue;
-        g_running[instance] = {};
+        g_running[instance].command = 0;
         blank(client, instance);
         m2mb_atp_release(owner(client), instance, M2MB_ATP_ERROR, 0);
     }
@@ -228,7 +248,6 @@ void close(Client& client, std::uint32_t handle) {
 }
 
 void end(Client& client) {
-    g_late = {};  // another module's task may get the place of one that is named there
     while (client.commands != nullptr) drop(client, &client.commands);
     for (const Input& input : client.inputs) m2mb_os_free(input.record);
     Client** place = &g_clients;
@@ -278,7 +297,7 @@ int remove(Client& client, const char* name) {
 Held held(const Client& client, std::uint32_t instance) {
     M2MB_ATP_PARAM_T* input = nullptr;
     if (m2mb_atp_get_input_data(nullptr, instance, &input) != m2mb::kDone) return Held::kNothing;
-    if (is_late(instance)) return Held::kUnheard;
+    if (late_work(instance) != nullptr) return Held::kUnheard;
     const Command* command = find_command(g_running[instance].command);
     if (command == nullptr || command->client != &client) return Held::kNothing;
     // The instance may have started anew, with somebody else's command.
@@ -287,42 +306,49 @@ Held held(const Client& client, std::uint32_t instance) {
 }
 
 Held held_to_read(const Client& client, std::uint32_t instance) {
+    if (instance >= kAtpInstances) return Held::kNothing;
+    forget_caller_at_its_end();
+    const Run& run = g_running[instance];
+    Work* work = late_work(instance);
     // Who has been told may leave the old command's end to another task, and read for the next one.
-    if (instance < kAtpInstances && g_running[instance].serial > g_late[instance].told)
-        take_over(instance);
+    if (work != nullptr && run.serial > work->told) forget(kernel::current(), instance);
     const Held command = held(client, instance);
-    const kernel::Thread* caller = kernel::current();
-    if (command == Held::kNothing || caller == client.callbacks) return command;
-    User& user = is_late(instance) ? g_late[instance] : g_running[instance].user;
-    user = {caller, command == Held::kUnheard ? g_last_serial : kNotYet};
+    if (command == Held::kNothing || kernel::current() == client.callbacks) return command;
+    work = late_work(instance);
+    if (work == nullptr) work = &work_for(instance, run.serial);
+    if (command == Held::kUnheard) work->told = g_last_serial;
     return command;
 }
 
 void end_unheard(std::uint32_t instance) {
-    if (!is_late(instance)) g_running[instance] = {};
-    take_over(instance);
+    if (late_work(instance) == nullptr) g_running[instance].command = 0;
+    forget(kernel::current(), instance);
 }
 
 int release(std::uint32_t instance, std::int32_t result, std::int32_t code, const char* text) {
     if (instance >= kAtpInstances) return -1;
     // The line's next command may run before the parser's call returns.
-    const Run ended = std::exchange(g_running[instance], {});
-    if (const Command* command = find_command(ended.command)) blank(*command->client, instance);
+    const std::uint32_t ended = std::exchange(g_running[instance].command, 0);
+    if (const Command* command = find_command(ended)) blank(*command->client, instance);
     const int released = m2mb_atp_release(nullptr, instance, result, code, text);
-    if (released != m2mb::kDone) g_running[instance] = ended;
+    if (released != m2mb::kDone) g_running[instance].command = ended;
     return released;
 }
 
 int forward(std::uint32_t instance, const char* text) {
-    const Run passed = std::exchange(g_running[instance], {});
+    const std::uint32_t passed = std::exchange(g_running[instance].command, 0);
     const int result = m2mb_atp_forward_parser(nullptr, instance, text);
-    if (result != m2mb::kDone) g_running[instance] = passed;
+    if (result != m2mb::kDone) g_running[instance].command = passed;
     return result;
 }
 
 M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance) {
     M2MB_ATP_PARAM_T* input = nullptr;
     if (m2mb_atp_get_input_data(owner(client), instance, &input) != m2mb::kDone) return nullptr;
+    // A callback asks for its event's command, another task for the one that runs.
+    const kernel::Thread* caller = kernel::current();
+    if (caller != client.callbacks) forget(caller, instance);
+    if (held_to_read(client, instance) != Held::kCommand) return nullptr;
     // The parser may take the next command while memory is found.
     m2mb::Ptr<M2MB_ATP_PARAM_T> copy;
     std::uint32_t size;
@@ -331,13 +357,8 @@ M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance) {
         copy.reset(static_cast<M2MB_ATP_PARAM_T*>(m2mb_os_calloc(size)));
         if (copy == nullptr) return nullptr;
     } while (size_of(*input) != size);
-    take_over(instance);
     if (held(client, instance) != Held::kCommand) return nullptr;
-
-    const kernel::Thread* caller = kernel::current();
-    Run& run = g_running[instance];
-    run.server = caller != client.callbacks ? caller : nullptr;
-    if (run.server != nullptr) run.user = {run.server};
+    g_running[instance].server = caller != client.callbacks ? caller : nullptr;
     *copy = *input;
     copy->parameters = reinterpret_cast<char**>(copy.get() + 1);
     char* const texts = reinterpret_cast<char*>(copy->parameters + input->count);

@@ -42,8 +42,8 @@ int release(std::uint32_t instance, std::int32_t result, std::int32_t code, cons
 int forward(std::uint32_t instance, const char* text);
 
 // A copy that the module can read and give back as an argument, good until its next one for the
-// instance. Its texts are empty once the command has ended. Null: none of the client's commands
-// runs there, or no memory.
+// instance. Its texts are empty once the command has ended. Null: the caller has none of the
+// client's commands there, or no memory.
 M2MB_ATP_PARAM_T* copy_input(Client& client, std::uint32_t instance);
 
 }  // namespace atp_family

@@ -147,4 +147,26 @@ TEST(CommandsOfModule, TellATaskThatReadsThatItsHostHasGone) {
         {m2mb_os_register});
 }
 
+// Several hosts go while the module's tasks are still busy for them.
+TEST(CommandsOfModule, AreNotEndedByAnyTaskOfAnEarlierHost) {
+    testing_atp::run(
+        [](M2MB_ATP_T* parser) {
+            m2mb_atp_register_family();
+            m2mb_atp_at_command_conf(parser, 0, "E0", 0, nullptr);
+            const testing_m2mb::Module module(SLOW_PROMPT_IMAGE);
+            testing_kernel::sleep_ms(100);
+            for (const char* command : {"AT#POOLED\r", "AT#ANEW\r"}) {
+                for (int host = 0; host < 2; ++host) {
+                    EXPECT_EQ("\r\n> ", testing_atp::host.talk(command)) << command << host;
+                    EXPECT_EQ("q", testing_atp::host.talk("q"));
+                    EXPECT_EQ(1, move_instance(0, HW_ASC0));
+                    testing_kernel::sleep_ms(100);
+                }
+                EXPECT_EQ("\r\n> ", testing_atp::host.talk(command, 5000));
+                EXPECT_EQ("q\r\nOK\r\n", testing_atp::host.talk("q", 5000));
+            }
+        },
+        {m2mb_os_register});
+}
+
 }  // namespace
