@@ -40,14 +40,16 @@ int atptask_cmd_register(M2MB_ATP_T* parser, const char* name, std::uint32_t fla
     return at_group::add(parser, flags, {name, *group, command, delegation, nullptr, nullptr});
 }
 
-// The wait has an end because the other ports' commands need this task, too.
+// The wait has an end because the other ports' commands need this task, too. A line that was cut
+// off has taken all of it, and does not begin again.
 bool atptask_say(std::uint16_t instance, std::string_view line) {
-    constexpr std::uint32_t kRetryDelayMs = 20, kPatienceMs = 60'000;
-    for (std::uint32_t waited = 0; waited < kPatienceMs; waited += kRetryDelayMs) {
+    constexpr std::uint32_t kRetryDelayTicks = 2, kPatienceTicks = 6000;
+    const std::uint32_t begun = m2mb_os_getSysTicks();
+    while (m2mb_os_getSysTicks() - begun < kPatienceTicks) {
         const int result = m2mb_atp_msgout_bytes(instance, line.data(), line.size());
         if (result != m2mb::kFailed) return result == m2mb::kDone;
         if (m2mb_atp_tx(nullptr, instance, nullptr, -1) < 0) return false;  // no port
-        m2mb_os_taskSleep(m2mb_os_ms2ticks(kRetryDelayMs));
+        m2mb_os_taskSleep(kRetryDelayTicks);
     }
     return false;
 }

@@ -94,9 +94,13 @@ bool answer_much(const at_task::Command& command) {
     }
     return command.input.type != M2MB_ATP_EXECUTE;
 }
+bool answer_long(const at_task::Command& command) {
+    return command.say_bytes(std::string(10'000, 'x'));  // more than the port holds
+}
 constexpr easy_at_cmd kOwnCommands[] = {
     {"#READ", kAlways, at_task::serve<read_parameters>},
     {"#MUCH", kAlways, at_task::serve<answer_much, at_task::kNotSupported>},
+    {"#LONG", kAlways, at_task::serve<answer_long, at_task::kNotSupported>},
 };
 
 TEST(Command, ReadsItsParameters) {
@@ -135,6 +139,19 @@ TEST(Command, WaitsForASlowHost) {
         hosts[0].go_on_reading();
         sleep_ms(2000);
         EXPECT_EQ(lines + "\r\n" + kOk, hosts[0].received());
+    });
+}
+
+TEST(Command, BeginsNoLineAgainThatWasCutOff) {
+    run([](M2MB_ATP_T* parser) {
+        ASSERT_NE(nullptr, at_task::start_group(parser, kOwnCommands));
+        hosts[0].stop_reading();
+        hosts[0].send("AT#LONG\r");
+        sleep_ms(70'000);
+        hosts[0].go_on_reading();
+        const std::string answer = hosts[0].talk("", 2000);
+        EXPECT_LT(answer.size(), 10'000u);
+        EXPECT_TRUE(answer.ends_with("xx\r\nERROR\r\n"));
     });
 }
 
