@@ -267,11 +267,10 @@ TEST(Download, EndsAfter20SecondsWithoutProgress) {
         EXPECT_EQ(kOk, ask("AT#M2MMKDIR=meanwhile", hosts[1]));
         EXPECT_EQ(kOk, host.talk("x"));
 
-        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=austria.csv,30000"));
-        std::string rows;  // at 9600 baud
-        while (rows.size() < 1000) rows += "AT-1010;\n";
-        rows.resize(1000, 'x');
-        for (int i = 0; i < 29; ++i) EXPECT_EQ("", host.talk(rows, 1000));
+        EXPECT_EQ(kPrompt, ask("AT#M2MWRITE=austria.csv,3240"));
+        std::string rows;  // at 1200 baud
+        while (rows.size() < 108) rows += "AT-1010;\n";
+        for (int i = 0; i < 29; ++i) EXPECT_EQ("", host.talk(rows, 900));
         EXPECT_EQ(kOk, host.talk(rows));
 
         put("/mod/b.bin", "old");

@@ -78,7 +78,7 @@ class StallTimer : public Timer {
 
   private:
     static constexpr std::uint32_t kPauseTicks = 200;                   // two seconds
-    static constexpr std::uint32_t kDataWeight = 16;                    // of an octet
+    static constexpr std::uint32_t kDataWeight = 8;                     // of an octet
     static constexpr std::uint32_t kLeastProgress = 256 * kDataWeight;  // 300 baud bring 600 octets
     static constexpr std::uint8_t kEscape = 27;  // before a host's first command, to end a prompt
     static constexpr std::string_view kCommand = "AT";
