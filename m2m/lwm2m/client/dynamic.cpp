@@ -191,12 +191,20 @@ int write_slot(TarnStaticClient* client, const Path& path, DynamicValues* values
 }
 
 // The host reads the slots, whether a server's list still has them or not, and hears what has gone.
+// What only the host sets stays.
 void clear_slots(TarnStaticClient* client, const Path& path, DynamicValues* values, int only) {
+    if (values->operations == kRead) return;
+    const auto [object, instance, resource] = path;
     const std::string first(first_size_of(values->type), '\0');
     for (int index = 0; index < values->maximum_instances; ++index) {
-        const Buffer& slot = values->slots[index];
-        const std::string_view last(reinterpret_cast<const char*>(slot.data), slot.length);
-        if ((only >= 0 && only != index) || last == first) continue;
+        if (only >= 0 && only != index) continue;
+        // What servers alone write is only in the custom values after a restart, not in the slots.
+        const void* last = nullptr;
+        std::size_t length = 0;
+        const int read =
+            TarnStaticClient_ReadValue(client, object, instance, resource, index, &last, &length);
+        if (read >= 0 && std::string_view(static_cast<const char*>(last), length) == first)
+            continue;
         const ResourcePath cleared = resource_path(path, index);
         if (write_slot(client, path, values, index, first) == kChanged) {
             brant_lwm2m_monitor_notify(&cleared);

@@ -164,8 +164,8 @@ TEST(Host, HearsWhatAServerTakesOffAListAndFindsItEmpty) {
             const DynamicObjectDescription object{3303, "Machine"};
             ASSERT_EQ(0, Brant_DynamicObject_DefineObject(client, &object));
             for (const auto& list :
-                 {DynamicResourceDescription{3303, 6, kString, kReadWrite, "Drivers", 0, 10},
-                  DynamicResourceDescription{3303, 7, kString, kWrite, "Codes", 0, 10}}) {
+                 {DynamicResourceDescription{3303, 6, kString, kReadWrite, "Drivers", 1, 10},
+                  DynamicResourceDescription{3303, 7, kString, kWrite, "Codes", 1, 10}}) {
                 ASSERT_EQ(0, Brant_DynamicObject_DefineResource(client, &list));
             }
         };
@@ -190,14 +190,15 @@ TEST(Host, HearsWhatAServerTakesOffAListAndFindsItEmpty) {
         }
         return all;
     };
-    life([](const Agent& agent) {
-        ASSERT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
-        const ResourcePath object{3303, 9, 9, 9};
-        const std::string first = tlv_element(0, "Ann"), others = tlv_element(2, "Bo");
+    static const std::string first = tlv_element(0, "Ann"), others = tlv_element(2, "Bo");
+    static const auto fill = [](const Agent& agent) {
         for (const int list : {6, 7}) {
             const std::string path = "/3303/0/" + std::to_string(list);
             EXPECT_EQ("204", agent.write(path, tlv_multiple(list, first + others), kTlv));
         }
+    };
+    static const auto shorten = [](const Agent& agent) {
+        const ResourcePath object{3303, 9, 9, 9};
         EXPECT_EQ("Ann,Ann , Bo,Bo ", lists(agent));
         ASSERT_EQ(0, brant_lwm2m_obj_if_set_monitor(&object, kMonitorOn, {2, 0}));
         for (const std::uint16_t list : {6, 7}) {
@@ -211,7 +212,14 @@ TEST(Host, HearsWhatAServerTakesOffAListAndFindsItEmpty) {
         }
         EXPECT_EQ(nullptr, take<ResourcePath>(kMonitorInd));
         EXPECT_EQ("Ann,Ann , , ", lists(agent));
+    };
+    life([](const Agent& agent) {
+        ASSERT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
+        fill(agent);
+        shorten(agent);
+        fill(agent);
     });
+    life(shorten);
     life([](const Agent& agent) { EXPECT_EQ("Ann,Ann , , ", lists(agent)); });
 }
 
