@@ -48,7 +48,8 @@ lwm2m::TreeKind Lwm2mCore_UseWorkingDir(Lwm2mCoreContext* context,
 int Lwm2mCore_fileCopyToUltimateDirectory(const char* directory, const char* target);
 lwm2m::TreeKind Lwm2mCore_RemoveTrees(
     const char* directory);  // CUR/ and BST/; answers what is left
-// At the start, and when a bootstrap's accounts cannot be kept: what it had begun to write goes.
+// At the start, and when a bootstrap's accounts cannot be kept: what it had begun to write goes,
+// and so does a BST/ or CUR/ without its list.
 void Lwm2mCore_DropUnfinishedBootstrap(const char* directory);
 // At the start: when the key store has lost an account's key, the agent begins with DEF/ again.
 void Lwm2mCore_DropAccountsWithoutKeys(const char* directory);

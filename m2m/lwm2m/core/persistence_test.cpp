@@ -489,10 +489,15 @@ TEST(Persistence, AFactoryAccountsKeyIsNoBootstrapServers) {
 TEST(Persistence, AFolderWhoseFilesSomebodyHasDeletedIsNoTree) {
     run([] {
         provision(kAgentAtt);
-        EXPECT_EQ("204", Agent().write("/1/1/1", "600"));
-        for (const char* name : {"0_1", "1_1", "object_list"}) {
-            const std::string file = directory_of(kAgentAtt) + "CUR/" + name;
-            ASSERT_EQ(0, brant_lwm2m_utils_files_removeFileFromEfs(file.c_str())) << name;
+        {
+            const Agent agent;
+            EXPECT_EQ("204", agent.write("/1/1/1", "600"));
+            for (const char* name : {"0_1", "1_1", "object_list"}) {
+                const std::string file = directory_of(kAgentAtt) + "CUR/" + name;
+                ASSERT_EQ(0, brant_lwm2m_utils_files_removeFileFromEfs(file.c_str())) << name;
+            }
+            EXPECT_EQ("204", agent.write("/1/1/1", "650"))
+                << "the earlier server, until the restart";
         }
         {
             const Agent agent;

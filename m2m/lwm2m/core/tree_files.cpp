@@ -29,16 +29,16 @@ std::string tree_path(std::string_view directory, TreeKind tree) {
 
 bool is_directory(const std::string& path) { return brant_lwm2m_utils_is_dir(path.c_str()) == 0; }
 
-// Whoever deletes a later tree's files may leave its folder. That must not hide the factory's.
 bool has_tree(const char* directory, TreeKind tree) {
-    const std::string path = tree_path(directory, tree);
-    return tree == kDefaultTree ? is_directory(path)
-                                : brant_lwm2m_utils_is_file((path + '/' + kListFile).c_str()) == 0;
+    return is_directory(tree_path(directory, tree));
+}
+
+bool has_file(const char* directory, TreeKind tree, const char* name) {
+    return brant_lwm2m_utils_is_file(path_in(directory, tree, name).c_str()) == 0;
 }
 
 bool is_unfinished(const char* directory) {
-    return brant_lwm2m_utils_is_file(path_in(directory, kBootstrapTree, kUnfinishedFile).c_str()) ==
-           0;
+    return has_file(directory, kBootstrapTree, kUnfinishedFile);
 }
 
 void remove_directory(const std::string& path) {
@@ -119,9 +119,8 @@ bool copy_tree(const char* directory, TreeKind source, TreeKind target, Complete
     const std::string from = tree_path(directory, source), to = tree_path(directory, target);
     const bool is_for_bootstrap = target == kBootstrapTree;
     AGENT_TRACE(LOG, "Lwm2mCore_fileCopyToUltimateDirectory: %s -> %s", from.c_str(), to.c_str());
-    if (has_tree(directory, target)) return copy_files(from, to, is_for_bootstrap);
+    if (is_directory(to)) return copy_files(from, to, is_for_bootstrap);
 
-    remove_directory(to);
     return make_directory(to, [&](const std::string& tree) {
         return copy_files(from, tree, is_for_bootstrap) && complete(tree + '/');
     });
@@ -386,6 +385,10 @@ void Lwm2mCore_DropUnfinishedBootstrap(const char* directory) {
     if (directory == nullptr) return;
     go_back_to_copies(directory);
     if (is_unfinished(directory)) remove_tree(directory, kBootstrapTree);
+    // Whoever deletes a tree's files may leave its folder. That must not hide the factory's.
+    for (const TreeKind tree : {kBootstrapTree, kCurrentTree}) {
+        if (!has_file(directory, tree, kListFile)) remove_tree(directory, tree);
+    }
 }
 
 void Lwm2mCore_RemoveBootstrapTree(Lwm2mCoreContext* context) {
