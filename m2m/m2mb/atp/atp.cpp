@@ -83,8 +83,7 @@ void m2mb_atp_data_indication(std::uint32_t user_port, std::uint32_t event, std:
             return atp::tell(instance, M2MB_ATP_SENT_IND);
         case VSD_DTR:
             m2m_vsd_set_dtr(instance, value == 1);
-            instances[instance].hang_ups += value != 1;
-            atp::restart_without_host(instances[instance]);
+            if (value != 1) atp::lose_host(instances[instance]);
             atp::tell(instance, M2MB_ATP_CHAR_IND);
             return atp::m2mb_atp_process_dtr(value);
         case VSD_OUTPUT:
@@ -124,7 +123,8 @@ int m2mb_atp_instance_init(std::uint32_t number, std::uint32_t user_port,
     if (instance == nullptr) return m2mb::kFailed;
     instance->restarts = parser != nullptr;  // else this is its first start
     instance->hang_ups += instance->restarts;
-    instance->keeps_settings = instance->drops_input = false;
+    instance->keeps_settings = false;
+    instance->left_input = 0;
     instance->number = number;
     instance->user_port = user_port;
     VSD_SetInit(user_port, m2mb_atp_instance_init);
@@ -208,7 +208,7 @@ int move_instance(std::uint32_t number, std::uint32_t lower_port) {
     if (instance == nullptr) return m2mb::kInvalid;
     const bool is_started = parser != nullptr;
     instance->restarts = instance->keeps_settings = is_started;
-    instance->drops_input = false;
+    instance->left_input = 0;
     instance->hang_ups += instance->restarts;
     const bool is_attached = VSD_Attach(VSD_UPORT_AT0 + number, lower_port) >= 0;
     if (is_started) atp::tell(number, M2MB_ATP_CHAR_IND);

@@ -90,6 +90,7 @@ void run_line(M2MB_ATP_INSTANCE_T& instance) {
     VSD_SetRunning(instance.user_port, true);
     instance.position = 0;
     instance.runs_line = true;
+    instance.left_input = 0;
     ATP_SetState(instance, Answer::kNext);
 }
 

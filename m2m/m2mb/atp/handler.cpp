@@ -93,7 +93,12 @@ int m2mb_atp_change_input_mode(M2MB_ATP_T*, std::uint32_t number, std::uint32_t 
 
 int m2mb_atp_rx(M2MB_ATP_T*, std::uint32_t number, void* buffer, std::int32_t size) {
     const std::uint32_t port = m2mb_atp_get_user_port(number);
-    if (buffer != nullptr && size >= 0) return VSD_Rx(port, buffer, size);
+    if (buffer != nullptr && size >= 0) {
+        const M2MB_ATP_INSTANCE_T* instance = find_instance(number);
+        const bool has_reader = instance == nullptr || !atp::has_lost_host(*instance) ||
+                                instance->input_mode == M2MB_ATP_INPUT_SCRIPT;
+        return has_reader ? VSD_Rx(port, buffer, size) : 0;
+    }
     if (buffer == nullptr && size == kAskForCount) return VSD_RxPending(port);
     TRACE(ERROR, "ERROR: Input buffer is NULL");
     return -1;

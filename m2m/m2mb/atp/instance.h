@@ -79,8 +79,9 @@ struct Progress {
 
     bool restarts = false;        // see restart.h
     bool keeps_settings = false;  // then, too; else it gets the stored ones
-    bool drops_input = false;     // then: it is the former host's
     bool dtr_swing = false;
+    // What a restart drops: so many bytes behind the line that runs are of hosts that have gone.
+    std::uint32_t left_input = 0;
 };
 
 struct M2MB_ATP_INSTANCE_T : Progress {
@@ -101,6 +102,8 @@ struct M2MB_ATP_INSTANCE_T : Progress {
 
     std::string_view current_line() const { return {line.data(), length}; }
 };
+
+inline constexpr std::uint32_t kAllInput = UINT32_MAX;  // until the port is quiet
 
 extern std::array<M2MB_ATP_INSTANCE_T, kAtpInstances> instances;
 M2MB_ATP_INSTANCE_T* find_instance(std::uint32_t number);  // null: there is none

@@ -131,7 +131,10 @@ TEST(Ports, AnswerTheNextHostWhenOneHangsUpInAHandlersDataMode) {
         const std::uint16_t instance = *static_cast<const std::uint16_t*>(data);
         testing_kernel::spawn("handler", 231, [=] {
             while (!connects) testing_kernel::sleep_ms(10);
+            char bytes[99];
+            m2mb_atp_rx(parser, instance, bytes, sizeof bytes);  // an LF behind the command
             m2mb_atp_change_input_mode(parser, instance, M2MB_ATP_INPUT_ONLINE);
+            m2mb_atp_rx(parser, instance, bytes, sizeof bytes);
         });
     };
     run([&](M2MB_ATP_T* parser) {
@@ -149,6 +152,13 @@ TEST(Ports, AnswerTheNextHostWhenOneHangsUpInAHandlersDataMode) {
         hang_up_and_return();
         testing_kernel::sleep_ms(100);
         EXPECT_EQ(kNever, host.talk("ATS0?\r")) << "gone at once";
+        connects = false;
+        EXPECT_EQ("", host.talk("AT#DATA\r"));
+        host.send("ATS0=9\r");
+        hang_up_and_return();
+        EXPECT_EQ("", host.talk("ATS0?\r"));
+        connects = true;
+        EXPECT_EQ(kNever, host.talk("")) << "typed while the handler had not connected yet";
         connects = false;
         EXPECT_EQ("", host.talk("AT#DATA\r"));
         EXPECT_EQ(1, move_instance(0, HW_ASC0));

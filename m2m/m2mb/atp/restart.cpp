@@ -28,8 +28,8 @@ bool awaits_input(const M2MB_ATP_INSTANCE_T& instance) {
 // True: the device may hold more, which comes until the next tick.
 bool drop_input(const M2MB_ATP_INSTANCE_T& instance) {
     const bool has_some = VSD_RxPending(instance.user_port) > 0;
-    VSD_RxFlush(instance.user_port);
-    return has_some;
+    VSD_RxFlush(instance.user_port, instance.left_input);
+    return has_some && instance.left_input == kAllInput;
 }
 
 void urge_modem(M2MB_ATP_INSTANCE_T& instance) {
@@ -56,19 +56,31 @@ void settle_at_port(const M2MB_ATP_INSTANCE_T& instance, bool keeps_settings) {
 
 }  // namespace
 
+bool has_lost_host(const M2MB_ATP_INSTANCE_T& instance) {
+    return instance.runs_line && instance.line_began != instance.hang_ups;
+}
+
 bool restart_without_host(M2MB_ATP_INSTANCE_T& instance) {
-    const bool has_host = instance.line_began == instance.hang_ups;
-    if (!instance.runs_line || has_host || !awaits_input(instance)) return false;
-    if (instance.restarts) return true;  // it may have moved: then the input is the next host's
-    instance.restarts = instance.keeps_settings = instance.drops_input = true;
+    if (!has_lost_host(instance) || !awaits_input(instance)) return false;
+    if (instance.restarts) return true;
+    instance.restarts = instance.keeps_settings = true;
     tell(instance.number, M2MB_ATP_CHAR_IND);
     return true;
+}
+
+// Before its handler awaits input, the next host may type a line that is to be heard.
+void lose_host(M2MB_ATP_INSTANCE_T& instance) {
+    ++instance.hang_ups;
+    if (instance.restarts) return;  // it may have moved: then the input is the next host's
+    const int waiting = VSD_RxPending(instance.user_port);
+    instance.left_input = awaits_input(instance) || waiting < 0 ? kAllInput : waiting;
+    restart_without_host(instance);
 }
 
 void go_on_restarting(M2MB_ATP_INSTANCE_T& instance) {
     const bool is_busy = instance.state >= State::kRunning || instance.modem_leaves_data;
     if (is_busy && !awaits_input(instance)) return urge_modem(instance);
-    if (instance.drops_input && drop_input(instance)) return;
+    if (instance.left_input != 0 && drop_input(instance)) return;
     _extatp_tx_data(instance);  // drops the last of the modem's output
     const bool keeps_settings = instance.keeps_settings;
     static_cast<Progress&>(instance) = {.line_began = instance.hang_ups,

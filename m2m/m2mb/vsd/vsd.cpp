@@ -126,13 +126,14 @@ int VSD_RxPending(std::uint32_t user_port) {
     return route(9, user_port, {}, HW_ASC_RxPending, VSD_NOT_AVAILABLE, VSD_NOT_AVAILABLE);
 }
 
-int VSD_RxFlush(std::uint32_t user_port) {
-    const auto read_all = [](auto read) {
+int VSD_RxFlush(std::uint32_t user_port, std::uint32_t most) {
+    const auto read_all = [most](auto read) {
         std::uint8_t dropped[256];
         int count;
-        while ((count = read(dropped, sizeof dropped)) > 0) {
+        for (std::uint32_t left = most;; left -= static_cast<std::uint32_t>(count)) {
+            count = read(dropped, std::min<std::uint32_t>(left, sizeof dropped));
+            if (count <= 0) return count;
         }
-        return count;
     };
     return route(
         10, user_port, {},

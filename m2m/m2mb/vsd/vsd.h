@@ -95,7 +95,7 @@ int VSD_TxIsSuspended(std::uint32_t user_port, std::uint32_t* suspended);
 
 int VSD_Rx(std::uint32_t user_port, void* buffer, std::uint32_t length);  // echoes, when it is on
 int VSD_RxPending(std::uint32_t user_port);
-int VSD_RxFlush(std::uint32_t user_port);
+int VSD_RxFlush(std::uint32_t user_port, std::uint32_t most = UINT32_MAX);  // bytes
 int VSID_Rx_Activate(std::uint32_t user_port);  // bytes that still wait are reported anew
 
 enum VSD_ECHO : std::uint32_t { VSD_ECHO_KEEP = 0, VSD_ECHO_OFF = 1, VSD_ECHO_ON = 2 };
