@@ -393,11 +393,15 @@ void let_applications_ask_for_bootstraps() {
     };
 }
 
-// The answer to the end of another bootstrap with that one command.
-std::string bootstrap_with(const std::string& command, Manager& bootstrap) {
+void begin_another(Manager& bootstrap) {
     put(lwm2m_client::kRebootstrapFile, "");
     lwm2m_client::raise(LWM2M_RESTART_IND);
-    EXPECT_EQ(bootstrap.next(30), kRequest);
+    ASSERT_EQ(bootstrap.next(30), kRequest);
+}
+
+// The answer to the end of another bootstrap with that one command.
+std::string bootstrap_with(const std::string& command, Manager& bootstrap) {
+    begin_another(bootstrap);
     EXPECT_EQ(bootstrap.ask(command), "2.04");
     return bootstrap.ask("post /bs");
 }
@@ -481,9 +485,7 @@ TEST(Bootstrap, AServerThatStaysHearsOfTheObjects) {
         ASSERT_EQ(bootstrap.next(30), kRequest);
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
         EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
-        put(lwm2m_client::kRebootstrapFile, "");
-        lwm2m_client::raise(LWM2M_RESTART_IND);
-        ASSERT_EQ(bootstrap.next(30), kRequest);
+        begin_another(bootstrap);
         EXPECT_EQ(bootstrap.ask("delete /7"), "2.02");
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
         EXPECT_EQ(server.next(30), "POST /rd/5a");
@@ -500,17 +502,12 @@ TEST(Bootstrap, AServerThatStaysHearsOfItsNewLifetime) {
         ASSERT_EQ(bootstrap.next(30), kRequest);
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
         EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
-        const auto begin_another = [&] {
-            put(lwm2m_client::kRebootstrapFile, "");
-            lwm2m_client::raise(LWM2M_RESTART_IND);
-            ASSERT_EQ(bootstrap.next(30), kRequest);
-        };
-        begin_another();
+        begin_another(bootstrap);
         EXPECT_EQ(bootstrap.ask("put /1/0/1 0 86400"), "2.04");
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
         EXPECT_EQ(server.next(30), "POST /rd/5a?lt=86400");
         EXPECT_EQ(server.next(30), "POST /rd/5a");
-        begin_another();
+        begin_another(bootstrap);
         EXPECT_EQ(bootstrap.ask("delete /1"), "2.02");
         EXPECT_EQ(bootstrap.ask("put /1/0 11542 0x" + kServer), "2.04");
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
@@ -578,12 +575,7 @@ TEST(Bootstrap, AServersNumberMayMoveToAnotherAccountWithRightsOfItsOwn) {
         ASSERT_EQ(bootstrap.next(30), kRequest);
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
         EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
-        const auto begin_another = [&] {
-            put(lwm2m_client::kRebootstrapFile, "");
-            lwm2m_client::raise(LWM2M_RESTART_IND);
-            ASSERT_EQ(bootstrap.next(30), kRequest);
-        };
-        begin_another();
+        begin_another(bootstrap);
         EXPECT_EQ(bootstrap.ask("put /0/2 11542 0x" + account(next.uri())), "2.04");
         // Server 101 owns /1/0, and may do all there.
         EXPECT_EQ(bootstrap.ask("put /2/0 11542 0xc10001c10100830241650fc10365"), "2.04");
@@ -595,7 +587,7 @@ TEST(Bootstrap, AServersNumberMayMoveToAnotherAccountWithRightsOfItsOwn) {
         EXPECT_EQ(next.ask("get /1/0/0 0"), "2.05 101");
 
         // They change their numbers, and /1/0 is 102's.
-        begin_another();
+        begin_another(bootstrap);
         EXPECT_EQ(bootstrap.ask("put /0/0/10 0 101"), "2.04");
         EXPECT_EQ(bootstrap.ask("put /0/2/10 0 102"), "2.04");
         EXPECT_EQ(bootstrap.ask("put /1/0 11542 0xc10066c20103e8c10601c10755"), "2.04");
