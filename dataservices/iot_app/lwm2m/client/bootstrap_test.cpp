@@ -393,6 +393,13 @@ void let_applications_ask_for_bootstraps() {
     };
 }
 
+// The first one, which changes nothing.
+void finish_bootstrap(Manager& bootstrap, Manager& server) {
+    ASSERT_EQ(bootstrap.next(30), kRequest);
+    EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+    EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+}
+
 void begin_another(Manager& bootstrap) {
     put(lwm2m_client::kRebootstrapFile, "");
     lwm2m_client::raise(LWM2M_RESTART_IND);
@@ -482,9 +489,7 @@ TEST(Bootstrap, AServerThatStaysHearsOfTheObjects) {
     run([] {
         Manager bootstrap, server;
         start({.lifetime = 86400, .documents = bootstrap_server(bootstrap.uri(), 1)});
-        ASSERT_EQ(bootstrap.next(30), kRequest);
-        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
-        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        finish_bootstrap(bootstrap, server);
         begin_another(bootstrap);
         EXPECT_EQ(bootstrap.ask("delete /7"), "2.02");
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
@@ -499,9 +504,7 @@ TEST(Bootstrap, AServerThatStaysHearsOfItsNewLifetime) {
     run([] {
         Manager bootstrap, server;
         start({.lifetime = 500, .documents = bootstrap_server(bootstrap.uri(), 1)});
-        ASSERT_EQ(bootstrap.next(30), kRequest);
-        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
-        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        finish_bootstrap(bootstrap, server);
         begin_another(bootstrap);
         EXPECT_EQ(bootstrap.ask("put /1/0/1 0 86400"), "2.04");
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
@@ -540,9 +543,7 @@ TEST(Bootstrap, AServerAtAnotherAddressBeginsAnew) {
     run([] {
         Manager bootstrap, next, server;
         start({.documents = bootstrap_server(bootstrap.uri(), 1)});
-        ASSERT_EQ(bootstrap.next(30), kRequest);
-        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
-        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        finish_bootstrap(bootstrap, server);
         EXPECT_EQ(server.ask("put /1/0/5?pmin=3600"), "2.04");
         EXPECT_EQ(server.ask("observe /1/0/2"), "2.05 #1 0");
         EXPECT_EQ(bootstrap_with("put /0/0/0 0 " + next.uri(), bootstrap), "2.04");
@@ -572,9 +573,7 @@ TEST(Bootstrap, AServersNumberMayMoveToAnotherAccountWithRightsOfItsOwn) {
     run([] {
         Manager bootstrap, next, server;
         start({.documents = bootstrap_server(bootstrap.uri(), 1)});
-        ASSERT_EQ(bootstrap.next(30), kRequest);
-        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
-        EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+        finish_bootstrap(bootstrap, server);
         begin_another(bootstrap);
         EXPECT_EQ(bootstrap.ask("put /0/2 11542 0x" + account(next.uri())), "2.04");
         // Server 101 owns /1/0, and may do all there.
