@@ -178,6 +178,10 @@ TEST(Dialogue, EndsALineWithOneResultWhoeverAnswersIt) {
         {"ATS7?E0S0?+IFC?", "\r\n045\r\n\r\n000\r\n\r\n+IFC: 0,0\r\n\r\nOK\r\n"},
         {"ATV1E1", kOk},
         {"AT&FE0", "AT&FE0\r\r\nOK\r\n"},
+        // A telephone call keeps its semicolon, without which it is one for data.
+        {"ATD123", kError},
+        {"ATD123;", kOk},
+        {"ATX3DT123;+IFC?", "\r\n+IFC: 0,0\r\n\r\nOK\r\n"},
         {"ATX3DT*99#", "\r\nCONNECT\r\n"},
     };
     run([&](M2MB_ATP_T*) {

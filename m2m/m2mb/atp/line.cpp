@@ -230,7 +230,8 @@ bool is_basic(const Name& name) {
 }
 
 // Basic commands need no semicolon between them, so one of ours may stand behind the modem's. Where
-// it begins; nothing: the rest is the modem's. The position is behind the first name.
+// it begins; nothing: the rest is the modem's, and its last name is in `name`. The position is
+// behind the first name.
 std::optional<std::uint32_t> find_own_command(M2MB_ATP_INSTANCE_T& instance, Name& name) {
     while (is_basic(name)) {
         take_while(instance, is_value_character);
@@ -250,6 +251,9 @@ Fault forward_text(M2MB_ATP_INSTANCE_T& instance, std::uint32_t begin, Name& nam
     if (own) {
         text = text.substr(0, *own - begin);
         instance.position = *own;
+    } else if (name.text() == "D" && !rest_of(instance).empty()) {
+        // Without its semicolon a telephone call is one for data.
+        text = {text.data(), text.size() + 1};
     }
     if (text.size() > kLongestName) return kTooLongForModem;
     return forward_command(instance.number, text) ? kNone : kModemRefused;

@@ -86,6 +86,8 @@ TEST_F(At, CommandsOfOneLine) {
         {"ATV0", kError},
         {"ATQ1", kError},
         {"ATD*99***15#", kError},
+        {"ATD123", kError},
+        {"ATD123;", kOk},
         {"AT+CFUN=4;D*99#", kError},
         {"AT+CFUN=1", kOk},
         {"ATZ", kError},  // the firmware does not answer

@@ -69,10 +69,11 @@ Result reset_profile(const Command& command) {
     return kLater;
 }
 
-// Only the packet service can be dialled: D*99# and D*99***CONTEXT#.
+// The packet service, D*99# or D*99***CONTEXT#, or a telephone, D123; where nobody answers.
 Result dial(const Command& command) {
     std::string_view number = command.has(0) ? command.parameters[0] : std::string_view();
     if (number.starts_with('T') || number.starts_with('P')) number.remove_prefix(1);
+    if (number.ends_with(';')) return has_service() ? kOk : cme(kNoNetwork);
     constexpr std::string_view kService = "*99", kContext = "***";
     if (!number.starts_with(kService) || !number.ends_with('#')) return kError;
     number = number.substr(kService.size(), number.size() - kService.size() - 1);
