@@ -2,6 +2,7 @@
 
 #include "core/buses/rdm/rdm.h"
 #include "core/buses/vsd/vsd.h"
+#include "m2m/m2mb/atp/host.h"
 #include "m2m/m2mb/atp/line.h"
 #include "m2m/m2mb/atp/power.h"
 #include "m2m/m2mb/atp/questions.h"
@@ -84,6 +85,7 @@ void m2mb_atp_data_indication(std::uint32_t user_port, std::uint32_t event, std:
         case VSD_DTR:
             m2m_vsd_set_dtr(instance, value == 1);
             if (value != 1) atp::lose_host(instances[instance]);
+            atp::restart_without_host(instances[instance]);
             atp::tell(instance, M2MB_ATP_CHAR_IND);
             return atp::m2mb_atp_process_dtr(value);
         case VSD_OUTPUT:
@@ -121,10 +123,7 @@ int m2mb_atp_instance_init(std::uint32_t number, std::uint32_t user_port,
                            std::uint32_t lower_port) {
     M2MB_ATP_INSTANCE_T* instance = find_instance(number);
     if (instance == nullptr) return m2mb::kFailed;
-    instance->restarts = parser != nullptr;  // else this is its first start
-    instance->hang_ups += instance->restarts;
-    instance->keeps_settings = false;
-    instance->left_input = 0;
+    if (parser != nullptr) restart_elsewhere(*instance, false);  // else this is its first start
     instance->number = number;
     instance->user_port = user_port;
     VSD_SetInit(user_port, m2mb_atp_instance_init);
@@ -207,9 +206,7 @@ int move_instance(std::uint32_t number, std::uint32_t lower_port) {
     atp::M2MB_ATP_INSTANCE_T* instance = atp::find_instance(number);
     if (instance == nullptr) return m2mb::kInvalid;
     const bool is_started = parser != nullptr;
-    instance->restarts = instance->keeps_settings = is_started;
-    instance->left_input = 0;
-    instance->hang_ups += instance->restarts;
+    if (is_started) atp::restart_elsewhere(*instance, true);
     const bool is_attached = VSD_Attach(VSD_UPORT_AT0 + number, lower_port) >= 0;
     if (is_started) atp::tell(number, M2MB_ATP_CHAR_IND);
     return m2mb::done_if(is_attached);

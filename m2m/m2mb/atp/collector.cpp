@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "m2m/m2mb/atp/host.h"
 #include "m2m/m2mb/atp/line.h"
 #include "m2m/m2mb/atp/modem_parser.h"
 #include "m2m/m2mb/atp/results.h"
@@ -90,7 +91,6 @@ void run_line(M2MB_ATP_INSTANCE_T& instance) {
     VSD_SetRunning(instance.user_port, true);
     instance.position = 0;
     instance.runs_line = true;
-    instance.left_input = 0;
     ATP_SetState(instance, Answer::kNext);
 }
 
@@ -106,17 +106,16 @@ void _m2mb_atp_collect_data(M2MB_ATP_INSTANCE_T& instance, std::string_view byte
 // ---- Input
 
 std::string_view read_port(M2MB_ATP_INSTANCE_T& instance, std::uint32_t most) {
-    const int count = VSD_Rx(instance.user_port, chunk.data(), most);
+    const int count = read_input(instance, chunk.data(), most);
     if (count <= 0) return {};
     VSID_Rx_Activate(instance.user_port);
     instance.look_at_port = true;  // there may be more
     return {chunk.data(), static_cast<std::size_t>(count)};
 }
 
-// The rest of a line comes before its host hangs up, or never. All that came before so many
-// hang-ups has been read.
-void forget_half_line(M2MB_ATP_INSTANCE_T& instance, std::uint32_t hang_ups) {
-    if (std::exchange(instance.line_began, hang_ups) == hang_ups) return;
+// The rest of a line comes before its host hangs up, or never.
+void forget_half_line(M2MB_ATP_INSTANCE_T& instance) {
+    if (!meets_next_host(instance)) return;
     instance.state = State::kIdle;
     flush_unsolicited(instance);
 }
@@ -125,14 +124,12 @@ void forget_half_line(M2MB_ATP_INSTANCE_T& instance, std::uint32_t hang_ups) {
 // may come back as nine, echo and "OK".
 void take_lines(M2MB_ATP_INSTANCE_T& instance) {
     constexpr int kLeastRoom = 1024;
+    forget_half_line(instance);
     const int room = VSD_TxFreeSpace(instance.user_port);
     if (room < 0) return;
     if (room < kLeastRoom) return wait_for_room(instance, true);
     const std::uint32_t most = std::min<std::uint32_t>(room / 4, chunk.size());
-    const std::uint32_t hang_ups = instance.hang_ups;  // first: a host may write and go meanwhile
-    const std::string_view bytes = read_port(instance, most);
-    if (bytes.empty()) return forget_half_line(instance, hang_ups);
-    _m2mb_atp_collect_data(instance, bytes);
+    _m2mb_atp_collect_data(instance, read_port(instance, most));
 }
 
 void take_data_for_modem(M2MB_ATP_INSTANCE_T& instance) {
@@ -158,8 +155,8 @@ void restore_echo(const M2MB_ATP_INSTANCE_T& instance) {
 }
 
 // What is left of the data must not run as commands. After a move the input is the next host's.
-void drop_data(const M2MB_ATP_INSTANCE_T& instance) {
-    if (instance.state == State::kOnline && !instance.restarts) VSD_RxFlush(instance.user_port);
+void drop_data(M2MB_ATP_INSTANCE_T& instance) {
+    if (instance.state == State::kOnline && !instance.restarts) drop_input(instance);
 }
 
 void go_online(M2MB_ATP_INSTANCE_T& instance) {
@@ -179,8 +176,7 @@ void leave_online(const M2MB_ATP_INSTANCE_T& instance) {
 void end_line(M2MB_ATP_INSTANCE_T& instance) {
     leave_online(instance);
     restore_echo(instance);
-    instance.response_started = instance.suppress_final = false;
-    if (std::exchange(instance.runs_line, false)) instance.line_began = instance.hang_ups;
+    instance.response_started = instance.suppress_final = instance.runs_line = false;
     instance.position = instance.length;  // what is left of the line never runs
     const State typing = std::exchange(instance.interrupted, State::kIdle);
     if (std::exchange(instance.state, typing) == State::kIdle) return;

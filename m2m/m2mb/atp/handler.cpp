@@ -3,6 +3,7 @@
 
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/atp/collector.h"
+#include "m2m/m2mb/atp/host.h"
 #include "m2m/m2mb/atp/restart.h"
 #include "m2m/m2mb/atp/results.h"
 #include "m2m/m2mb/atp/task.h"
@@ -92,14 +93,13 @@ int m2mb_atp_change_input_mode(M2MB_ATP_T*, std::uint32_t number, std::uint32_t 
 }
 
 int m2mb_atp_rx(M2MB_ATP_T*, std::uint32_t number, void* buffer, std::int32_t size) {
-    const std::uint32_t port = m2mb_atp_get_user_port(number);
+    M2MB_ATP_INSTANCE_T* instance = find_instance(number);
+    if (instance == nullptr) return m2mb::kInvalid;
     if (buffer != nullptr && size >= 0) {
-        const M2MB_ATP_INSTANCE_T* instance = find_instance(number);
-        const bool has_reader = instance == nullptr || !atp::has_lost_host(*instance) ||
-                                instance->input_mode == M2MB_ATP_INPUT_SCRIPT;
-        return has_reader ? VSD_Rx(port, buffer, size) : 0;
+        if (size != 0 && atp::input_has_ended(*instance)) return -1;
+        return atp::read_input(*instance, buffer, size);
     }
-    if (buffer == nullptr && size == kAskForCount) return VSD_RxPending(port);
+    if (buffer == nullptr && size == kAskForCount) return VSD_RxPending(instance->user_port);
     TRACE(ERROR, "ERROR: Input buffer is NULL");
     return -1;
 }

@@ -8,6 +8,7 @@
 //       handler.cpp       ... one that is registered: what its handler calls, in a task of its own
 //       modem_parser.cpp  ... every other one: there, and what comes back
 //     results.cpp         writes to the port
+//     host.cpp            knows which host has typed what
 //     restart.cpp         ends all this when the instance has moved to another port
 #pragma once
 
@@ -56,8 +57,10 @@ struct Progress {
 
     std::uint32_t length = 0;  // of the line
     std::uint32_t position = 0;
-    bool runs_line = false;        // and not only a command that a module has forwarded
-    std::uint32_t line_began = 0;  // it or the next one, behind so many hang-ups
+    bool runs_line = false;  // and not only a command that a module has forwarded
+
+    bool lost_host = false;        // see host.h
+    std::uint32_t left_input = 0;  // so many of the bytes that wait are of hosts that have gone
 
     std::uint32_t input_mode = M2MB_ATP_INPUT_LINES;
     bool prompt_open = false;
@@ -80,8 +83,6 @@ struct Progress {
     bool restarts = false;        // see restart.h
     bool keeps_settings = false;  // then, too; else it gets the stored ones
     bool dtr_swing = false;
-    // What a restart drops: so many bytes behind the line that runs are of hosts that have gone.
-    std::uint32_t left_input = 0;
 };
 
 struct M2MB_ATP_INSTANCE_T : Progress {
@@ -98,12 +99,10 @@ struct M2MB_ATP_INSTANCE_T : Progress {
     std::array<char, kLongestLine + 1> split;
     std::array<char*, kMostParameters> parameters;
 
-    std::uint32_t hang_ups;
+    std::uint32_t hang_ups;  // see `m2mb_atp_hang_ups`
 
     std::string_view current_line() const { return {line.data(), length}; }
 };
-
-inline constexpr std::uint32_t kAllInput = UINT32_MAX;  // until the port is quiet
 
 extern std::array<M2MB_ATP_INSTANCE_T, kAtpInstances> instances;
 M2MB_ATP_INSTANCE_T* find_instance(std::uint32_t number);  // null: there is none

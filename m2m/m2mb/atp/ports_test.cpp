@@ -168,6 +168,43 @@ TEST(Ports, AnswerTheNextHostWhenOneHangsUpInAHandlersDataMode) {
     });
 }
 
+// What a host has typed counts after it has gone, but not as the next one's.
+TEST(Ports, TellWhoseInputWaitsBehindACommand) {
+    run([](M2MB_ATP_T* parser) {
+        const M2MB_ATP_CALLBACK nothing = [](auto...) {};
+        const M2MB_ATP_CALLBACK connect = [](M2MB_ATP_T* own, std::uint32_t event, std::uint32_t,
+                                             const void*, void*) {
+            if (event == M2MB_ATP_COMMAND)
+                m2mb_atp_change_input_mode(own, 0, M2MB_ATP_INPUT_ONLINE);
+        };
+        EXPECT_EQ(1, m2mb_atp_register(parser, "#SLOW", 3, nothing, nullptr));
+        EXPECT_EQ(1, m2mb_atp_register(parser, "#DATA", 3, connect, nullptr));
+        const auto type_behind = [](const char* last, const char* next) {
+            EXPECT_EQ("", host.talk("AT#SLOW\r"));
+            host.send(last);
+            hang_up_and_return();
+            EXPECT_EQ("", host.talk(next));
+        };
+        type_behind("AT#DATA\r", "ATS0?\r");
+        EXPECT_EQ(1, m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0));
+        EXPECT_EQ(kOk + std::string(kNever), host.talk(""))
+            << "no data mode for a host that is gone";
+
+        type_behind("data", "ATS0?\r");
+        char bytes[99];
+        EXPECT_EQ(4, m2mb_atp_rx(parser, 0, bytes, sizeof bytes));
+        EXPECT_EQ(-1, m2mb_atp_rx(parser, 0, bytes, sizeof bytes));
+        EXPECT_EQ(1, m2mb_atp_change_input_mode(parser, 0, M2MB_ATP_INPUT_SCRIPT));
+        EXPECT_EQ(6, m2mb_atp_rx(parser, 0, bytes, sizeof bytes)) << "a script is for all hosts";
+        EXPECT_EQ(1, m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0));
+        EXPECT_EQ("\r\n>>> \r\nOK\r\n", host.talk(""));
+
+        type_behind("\n", "AT#DATA\r");
+        EXPECT_EQ(1, m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0));
+        EXPECT_EQ("\r\nOK\r\n\r\nCONNECT\r\n", host.talk(""));
+    });
+}
+
 TEST(Ports, AnswerErrorsAsBeforeWhileTheModemIsAway) {
     run([](M2MB_ATP_T* parser) {
         const M2MB_ATP_CALLBACK refuse = [](M2MB_ATP_T* own, std::uint32_t, std::uint32_t,

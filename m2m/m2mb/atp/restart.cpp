@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "core/buses/vsd/vsd.h"
+#include "m2m/m2mb/atp/host.h"
 #include "m2m/m2mb/atp/modem_parser.h"
 #include "m2m/m2mb/atp/settings.h"
 #include "m2m/m2mb/atp/task.h"
@@ -18,18 +19,6 @@ bool stored(const M2MB_ATP_INSTANCE_T& instance, const char* name, bool otherwis
     const int result =
         m2mb_atp_profile_param_get(nullptr, instance.number, name, &value, sizeof value);
     return result == m2mb::kDone ? value != 0 : otherwise;
-}
-
-bool awaits_input(const M2MB_ATP_INSTANCE_T& instance) {
-    return !instance.is_released && instance.input_mode != M2MB_ATP_INPUT_LINES &&
-           instance.input_mode != M2MB_ATP_INPUT_SCRIPT;
-}
-
-// True: the device may hold more, which comes until the next tick.
-bool drop_input(const M2MB_ATP_INSTANCE_T& instance) {
-    const bool has_some = VSD_RxPending(instance.user_port) > 0;
-    VSD_RxFlush(instance.user_port, instance.left_input);
-    return has_some && instance.left_input == kAllInput;
 }
 
 void urge_modem(M2MB_ATP_INSTANCE_T& instance) {
@@ -56,10 +45,6 @@ void settle_at_port(const M2MB_ATP_INSTANCE_T& instance, bool keeps_settings) {
 
 }  // namespace
 
-bool has_lost_host(const M2MB_ATP_INSTANCE_T& instance) {
-    return instance.runs_line && instance.line_began != instance.hang_ups;
-}
-
 bool restart_without_host(M2MB_ATP_INSTANCE_T& instance) {
     if (!has_lost_host(instance) || !awaits_input(instance)) return false;
     if (instance.restarts) return true;
@@ -68,25 +53,21 @@ bool restart_without_host(M2MB_ATP_INSTANCE_T& instance) {
     return true;
 }
 
-// Before its handler awaits input, the next host may type a line that is to be heard.
-void lose_host(M2MB_ATP_INSTANCE_T& instance) {
-    ++instance.hang_ups;
-    if (instance.restarts) return;  // it may have moved: then the input is the next host's
-    const int waiting = VSD_RxPending(instance.user_port);
-    instance.left_input = awaits_input(instance) || waiting < 0 ? kAllInput : waiting;
-    restart_without_host(instance);
+void restart_elsewhere(M2MB_ATP_INSTANCE_T& instance, bool keeps_settings) {
+    instance.restarts = true;
+    instance.keeps_settings = keeps_settings;
+    instance.left_input = 0;
+    lose_host(instance);
 }
 
 void go_on_restarting(M2MB_ATP_INSTANCE_T& instance) {
     const bool is_busy = instance.state >= State::kRunning || instance.modem_leaves_data;
     if (is_busy && !awaits_input(instance)) return urge_modem(instance);
-    if (instance.left_input != 0 && drop_input(instance)) return;
+    if (instance.left_input != 0 && drop_left_input(instance)) return;
     _extatp_tx_data(instance);  // drops the last of the modem's output
     const bool keeps_settings = instance.keeps_settings;
-    static_cast<Progress&>(instance) = {.line_began = instance.hang_ups,
-                                        .echo = instance.echo,
-                                        .flow_control = instance.flow_control,
-                                        .look_at_port = true};
+    static_cast<Progress&>(instance) = {
+        .echo = instance.echo, .flow_control = instance.flow_control, .look_at_port = true};
     instance.input.command = nullptr;  // its handler may still want to end it
     settle_at_port(instance, keeps_settings);
     flush_unsolicited(instance);

@@ -8,13 +8,13 @@
 
 namespace atp {
 
-// The one that has typed the line that runs: what waits at the port may be the next one's.
-bool has_lost_host(const M2MB_ATP_INSTANCE_T& instance);
-
 // Starts the instance anew at its port when its handler awaits text or data, and the host that has
 // typed the command has hung up: the next one's lines are not for that handler.
 bool restart_without_host(M2MB_ATP_INSTANCE_T& instance);
-void lose_host(M2MB_ATP_INSTANCE_T& instance);  // it hangs up now
+
+// To be called before the instance gets another port. There it gets the stored settings, or keeps
+// those that it has.
+void restart_elsewhere(M2MB_ATP_INSTANCE_T& instance, bool keeps_settings);
 
 // In the parser's task, at least once a tick while the instance `restarts`.
 void go_on_restarting(M2MB_ATP_INSTANCE_T& instance);

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "m2m/m2mb/atp/collector.h"
+#include "m2m/m2mb/atp/host.h"
 #include "m2m/m2mb/atp/modem_parser.h"
 #include "m2m/m2mb/atp/power.h"
 #include "m2m/m2mb/atp/restart.h"
@@ -74,7 +75,7 @@ void take_modem_state(M2MB_ATP_INSTANCE_T& instance, std::uint32_t state, bool f
         case kM2mPromptOpen:
             return set_prompt(instance, true);
         case kM2mPromptClosed:
-            if (instance.prompt_open) VSD_RxFlush(instance.user_port);  // more of its text
+            if (instance.prompt_open) drop_input(instance);  // more of its text
             return set_prompt(instance, false);
         case kModemLeavesData:
         case kModemTakesLines:
