@@ -84,8 +84,10 @@ void m2mb_atp_data_indication(std::uint32_t user_port, std::uint32_t event, std:
             return atp::tell(instance, M2MB_ATP_SENT_IND);
         case VSD_DTR:
             m2m_vsd_set_dtr(instance, value == 1);
-            if (value != 1) atp::lose_host(instances[instance]);
-            atp::restart_without_host(instances[instance]);
+            if (value != 1) {
+                atp::lose_host(instances[instance]);
+                atp::restart_without_host(instances[instance]);
+            }
             atp::tell(instance, M2MB_ATP_CHAR_IND);
             return atp::m2mb_atp_process_dtr(value);
         case VSD_OUTPUT:

@@ -17,7 +17,6 @@ constexpr std::uint32_t kAllInput = UINT32_MAX;
 void lose_host(M2MB_ATP_INSTANCE_T& instance) {
     ++instance.hang_ups;
     instance.lost_host = true;
-    if (instance.restarts) return;  // it may have moved: then the input is the next host's
     const int waiting = VSD_RxPending(instance.user_port);
     const bool may_be_much = awaits_input(instance) || waiting == kHwAscQueueSize;
     instance.left_input = may_be_much ? kAllInput : std::max(waiting, 0);

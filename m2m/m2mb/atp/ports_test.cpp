@@ -202,6 +202,15 @@ TEST(Ports, TellWhoseInputWaitsBehindACommand) {
         type_behind("\n", "AT#DATA\r");
         EXPECT_EQ(1, m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0));
         EXPECT_EQ("\r\nOK\r\n\r\nCONNECT\r\n", host.talk(""));
+
+        EXPECT_EQ(1, move_instance(0, HW_ASC0));
+        EXPECT_EQ("", host.talk("AT#SLOW\r"));
+        EXPECT_EQ(1, move_instance(0, HW_ASC0));
+        host.send("AT#DATA\r");
+        hang_up_and_return();
+        EXPECT_EQ("", host.talk("ATS0?\r"));
+        EXPECT_EQ(1, m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0));
+        EXPECT_EQ(kNever, host.talk("")) << "the port is new, but not its first host";
     });
 }
 

@@ -56,8 +56,8 @@ bool restart_without_host(M2MB_ATP_INSTANCE_T& instance) {
 void restart_elsewhere(M2MB_ATP_INSTANCE_T& instance, bool keeps_settings) {
     instance.restarts = true;
     instance.keeps_settings = keeps_settings;
-    instance.left_input = 0;
     lose_host(instance);
+    instance.left_input = 0;  // it stays at the old port
 }
 
 void go_on_restarting(M2MB_ATP_INSTANCE_T& instance) {

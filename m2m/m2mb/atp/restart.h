@@ -1,7 +1,7 @@
 // An instance that has moved to another port starts anew, but only when its command has ended:
 // neither a handler nor the modem can be stopped. Until then it reads nothing, and what the command
-// writes is dropped. A handler that awaits text or data is not waited for, as these would never
-// come.
+// writes is dropped, as is what hosts have typed that hang up meanwhile. A handler that awaits text
+// or data is not waited for, as these would never come.
 #pragma once
 
 #include "m2m/m2mb/atp/instance.h"
