@@ -86,7 +86,8 @@ void m2mb_atp_data_indication(std::uint32_t user_port, std::uint32_t event, std:
             m2m_vsd_set_dtr(instance, value == 1);
             if (value != 1) {
                 atp::lose_host(instances[instance]);
-                atp::restart_without_host(instances[instance]);
+                atp::restart_without_host(instances[instance],
+                                          atp::awaits_input(instances[instance]));
             }
             atp::tell(instance, M2MB_ATP_CHAR_IND);
             return atp::m2mb_atp_process_dtr(value);

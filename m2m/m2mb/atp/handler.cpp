@@ -66,7 +66,7 @@ int m2mb_atp_change_input_mode(M2MB_ATP_T*, std::uint32_t number, std::uint32_t 
     M2MB_ATP_INSTANCE_T* instance = find_instance(number);
     if (instance == nullptr) return m2mb::kInvalid;
     instance->input_mode = mode;
-    if (atp::restart_without_host(*instance)) return m2mb::kDone;
+    if (atp::restart_without_host(*instance, atp::awaits_input(*instance))) return m2mb::kDone;
     switch (mode) {
         case M2MB_ATP_INPUT_LINES:
             atp::set_prompt(*instance, false);

@@ -189,6 +189,12 @@ TEST(Ports, TellWhoseInputWaitsBehindACommand) {
         EXPECT_EQ(1, m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0));
         EXPECT_EQ(kOk + std::string(kNever), host.talk(""))
             << "no data mode for a host that is gone";
+        for (const auto& [last, begun] : {std::pair("ATD*99#\r", "\r\nCONNECT\r\n"),
+                                          std::pair("AT+CMGF=1;+CMGS=\"123\"\r", "\r\n> ")}) {
+            type_behind(last, "ATS0?\r");
+            EXPECT_EQ(1, m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0));
+            EXPECT_EQ(std::string(kOk) + begun + kNever, host.talk("")) << "the modem's ends";
+        }
 
         type_behind("data", "ATS0?\r");
         char bytes[99];

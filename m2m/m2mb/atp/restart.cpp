@@ -45,8 +45,8 @@ void settle_at_port(const M2MB_ATP_INSTANCE_T& instance, bool keeps_settings) {
 
 }  // namespace
 
-bool restart_without_host(M2MB_ATP_INSTANCE_T& instance) {
-    if (!has_lost_host(instance) || !awaits_input(instance)) return false;
+bool restart_without_host(M2MB_ATP_INSTANCE_T& instance, bool awaits_input) {
+    if (!has_lost_host(instance) || !awaits_input) return false;
     if (instance.restarts) return true;
     instance.restarts = instance.keeps_settings = true;
     tell(instance.number, M2MB_ATP_CHAR_IND);

@@ -8,9 +8,9 @@
 
 namespace atp {
 
-// Starts the instance anew at its port when its handler awaits text or data, and the host that has
-// typed the command has hung up: the next one's lines are not for that handler.
-bool restart_without_host(M2MB_ATP_INSTANCE_T& instance);
+// Starts the instance anew at its port when its command awaits text or data, and the host that has
+// typed it has hung up: the next one's lines are not for that command.
+bool restart_without_host(M2MB_ATP_INSTANCE_T& instance, bool awaits_input);
 
 // To be called before the instance gets another port. There it gets the stored settings, or keeps
 // those that it has.

@@ -60,6 +60,7 @@ void end_lost_command(M2MB_ATP_INSTANCE_T& instance) {
 }
 
 void take_modem_state(M2MB_ATP_INSTANCE_T& instance, std::uint32_t state, bool failed) {
+    restart_without_host(instance, state == kM2mOnline || state == kM2mPromptOpen);
     switch (state) {
         case kM2mIdle:
             instance.after_output = failed ? Answer::kEndWithoutResult : Answer::kNext;
