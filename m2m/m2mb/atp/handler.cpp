@@ -97,7 +97,10 @@ int m2mb_atp_rx(M2MB_ATP_T*, std::uint32_t number, void* buffer, std::int32_t si
     if (instance == nullptr) return m2mb::kInvalid;
     if (buffer != nullptr && size >= 0) {
         if (size != 0 && atp::input_has_ended(*instance)) return -1;
-        return atp::read_input(*instance, buffer, size);
+        const int count = atp::read_input(*instance, buffer, size);
+        // A channel of the multiplexer tells of more only when it was seen empty.
+        if (count == size && count != 0) atp::tell(number, M2MB_ATP_CHAR_IND);
+        return count;
     }
     if (buffer == nullptr && size == kAskForCount) return VSD_RxPending(instance->user_port);
     TRACE(ERROR, "ERROR: Input buffer is NULL");
