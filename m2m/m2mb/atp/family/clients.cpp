@@ -62,7 +62,7 @@ std::array<Run, kAtpInstances> g_running;
 std::uint32_t g_last_serial;
 
 // Who works for a run: the task that has last asked for its input or read for it, before that the
-// callback. With another run than the instance's present one it is late: its host has gone.
+// callback. With another run than the instance's present one it is late: nobody hears it any more.
 struct Work {
     const kernel::Thread* task;
     std::uint32_t serial;             // of the run; 0: a free place
@@ -174,12 +174,17 @@ bool begins(const std::uint32_t (&words)[5]) {
     return command != nullptr;
 }
 
+// Its task may still work for the command, and is late from now on.
+void cut_off(std::uint32_t instance) {
+    g_running[instance].serial = ++g_last_serial;
+    release(instance, M2MB_ATP_ERROR, 0, nullptr);
+}
+
 // The handler may have ended its command before it crashed, and another one may run by now.
 void handler_failed(const std::uint32_t (&words)[5]) {
     const Parcel& parcel = *parcel_of(words);
     const Run& run = g_running[parcel.instance];
-    if (run.command != 0 && run.serial == parcel.serial)
-        release(parcel.instance, M2MB_ATP_ERROR, 0, nullptr);
+    if (run.command != 0 && run.serial == parcel.serial) cut_off(parcel.instance);
 }
 
 // In that thread. It may also serve what the callback has taken and handed on: better one ERROR too
@@ -191,7 +196,7 @@ void thread_lost(const kernel::Thread* thread) {
         if (command == nullptr || command->client->module != modules::current()) continue;
         if (run.server != nullptr && run.server != thread) continue;
         command->is_orphaned |= run.server == thread;
-        release(instance, M2MB_ATP_ERROR, 0, nullptr);
+        cut_off(instance);
     }
 }
 
@@ -211,9 +216,8 @@ void drop(Client& client, Command** place) {
     *place = command->next;
     for (std::uint32_t instance = 0; instance < kAtpInstances; ++instance) {
         if (g_running[instance].command != command->number) continue;
-        g_running[instance].command = 0;
         blank(client, instance);
-        m2mb_atp_release(owner(client), instance, M2MB_ATP_ERROR, 0);
+        cut_off(instance);
     }
     m2mb_atp_deregister(owner(client), command->name);
     m2mb_os_free(command);

@@ -156,4 +156,18 @@ TEST(CommandsOfModule, AreNotEndedByAnyTaskOfAnEarlierHost) {
     });
 }
 
+// The module takes the name back at the other port's order.
+TEST(CommandsOfModule, AreNotEndedByTheTaskOfOneThatWasCutOff) {
+    run([](M2MB_ATP_T*) {
+        const testing_m2mb::Module module(SLOW_PROMPT_IMAGE);
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ("\r\n> ", testing_atp::host.talk("AT#POOLED\r"));
+        EXPECT_EQ("q", testing_atp::host.talk("q"));
+        EXPECT_TRUE(testing_atp::hosts[1].talk("AT#RENEW\r").ends_with("\r\nOK\r\n"));
+        EXPECT_EQ("\r\nERROR\r\n", testing_atp::host.talk(""));
+        EXPECT_EQ("\r\n> ", testing_atp::host.talk("AT#POOLED\r", 5000));
+        EXPECT_EQ("q\r\nOK\r\n", testing_atp::host.talk("q", 5000));
+    });
+}
+
 }  // namespace

@@ -1,7 +1,7 @@
 // AT#TEXT shows a prompt, and each piece of text takes four seconds, before it looks at the
 // parameters. "q" ends it. AT#HANDED does the same in a task, when the callback has looked at the
 // parameters; after an "f" it forgets the release. AT#POOLED has three such tasks, and AT#ANEW one
-// that begins anew for each host.
+// that begins anew for each host. AT#RENEW takes the name #POOLED back and registers it again.
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/os/making.h"
 #include "m2m/sdk/library/module.h"
@@ -69,6 +69,14 @@ void begin_anew(M2MB_ATP_T*, std::uint32_t event, std::uint32_t, const void*, vo
     }
 }
 
+constexpr std::uint32_t kAlways = M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT_SIM;
+
+void renew(M2MB_ATP_T*, std::uint32_t, std::uint32_t, const void* data, void*) {
+    m2mb_atp_deregister(parser, "#POOLED");
+    m2mb_atp_register(parser, "#POOLED", kAlways, hand_on, pooled);
+    m2mb_atp_release(parser, *static_cast<const std::uint16_t*>(data), M2MB_ATP_OK, 0);
+}
+
 }  // namespace
 
 void module_main() {
@@ -80,9 +88,9 @@ void module_main() {
     m2mb_atp_init(&parser, nullptr, nullptr);
     m2mb::make_task("server", 220, 4096, serve_all, handed);
     for (int i = 0; i < 3; ++i) m2mb::make_task("pool", 220, 4096, serve_all, pooled);
-    constexpr std::uint32_t kAlways = M2MB_ATP_WITHOUT_PIN | M2MB_ATP_WITHOUT_SIM;
     m2mb_atp_register(parser, "#TEXT", kAlways, on_event, nullptr);
     m2mb_atp_register(parser, "#HANDED", kAlways, hand_on, handed);
     m2mb_atp_register(parser, "#POOLED", kAlways, hand_on, pooled);
     m2mb_atp_register(parser, "#ANEW", kAlways, begin_anew, nullptr);
+    m2mb_atp_register(parser, "#RENEW", kAlways, renew, nullptr);
 }
