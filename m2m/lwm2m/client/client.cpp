@@ -246,6 +246,7 @@ int TarnStaticClient_Run(TarnStaticClient* client) {
 
 int TarnStaticClient_Register(TarnStaticClient* client) {
     if (client == nullptr) return kInvalidInput;
+    Lwm2mCore_BringAccountsBack(client->core);
     Lwm2mCore_SetBootstrapStatus(client->core, kNotBootstrapped);
     Lwm2mCore_UpdateAllServers(client->core, Lwm2mRegistrationState::kRegister);
     return kSuccess;

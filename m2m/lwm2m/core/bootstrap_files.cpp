@@ -77,13 +77,17 @@ FileContent first_default_account(const char* directory) {
     return content;
 }
 
+bool is_management_account(const Path& instance, const char* directory, TreeKind tree) {
+    if (instance.object != kSecurityObject) return false;
+    const FileContent file = file_of(instance, directory, tree);
+    return file && bootstrap_flag_in(file.text()) != 1;
+}
+
 // Another management server can take such an account's place.
 bool has_default_management_account(const char* directory) {
     const auto list = read_object_list(directory, kDefaultTree);
     return list && std::ranges::any_of(*list, [&](const Path& instance) {
-               if (instance.object != kSecurityObject) return false;
-               const FileContent file = file_of(instance, directory, kDefaultTree);
-               return file && bootstrap_flag_in(file.text()) != 1;
+               return is_management_account(instance, directory, kDefaultTree);
            });
 }
 
@@ -122,19 +126,25 @@ void tell_bootstrapped() {
     servers().brant_lwm2m_utils_urc_srv("BOOTSTRAPPED", 0);
 }
 
-// Loads the records that memory lacks.
-void load_rights_in_use(Lwm2mCoreContext* context) {
+// Loads those of the wanted instances that memory lacks.
+template <typename IsWanted>
+void load_in_use(Lwm2mCoreContext* context, IsWanted is_wanted) {
     const char* directory = context->working_dir;
     const TreeKind tree = Lwm2mCore_CheckWorkingDir(directory);
     const auto list = read_object_list(directory, tree);
     if (!list) return;
-    for (const auto& [object, instance, none] : *list) {
-        if (object != kAccessControlObject || Lwm2mCore_InstanceExists(context, object, instance)) {
+    for (const Path& one : *list) {
+        if (!is_wanted(one, tree) || Lwm2mCore_InstanceExists(context, one.object, one.instance)) {
             continue;
         }
-        const std::string file = path_in(directory, tree, file_name_of({object, instance}));
+        const std::string file = path_in(directory, tree, file_name_of(one));
         Lwm2mCore_LoadObjectsFromFile(context, file.c_str(), nullptr);
     }
+}
+
+void load_rights_in_use(Lwm2mCoreContext* context) {
+    load_in_use(context,
+                [](const Path& one, TreeKind) { return one.object == kAccessControlObject; });
 }
 
 // The instances get their values back, but for those that are there by now. What is deleted
@@ -386,6 +396,19 @@ void Lwm2mCore_GiveUpBootstrap(Lwm2mCoreContext* context) {
         if (entry.path.object == kAccessControlObject) drop(&entry);
     }
     bring_back_what_stays(context);
+    context->writes_to_file = writes_to_file;
+}
+
+void Lwm2mCore_BringAccountsBack(Lwm2mCoreContext* context) {
+    if (context == nullptr || context->awaits_restart || Lwm2mCore_GetServerCount(context) != 0) {
+        return;
+    }
+    const bool writes_to_file = std::exchange(context->writes_to_file, false);
+    load_in_use(context, [=](const Path& one, TreeKind tree) {
+        // Those of DEF/ are not used beside a bootstrap server's.
+        return tree != kDefaultTree && (one.object == kServerObject ||
+                                        is_management_account(one, context->working_dir, tree));
+    });
     context->writes_to_file = writes_to_file;
 }
 

@@ -473,6 +473,29 @@ TEST(Exit, LeavesTheAgentToBeEnabledAgain) {
     });
 }
 
+// Its bootstrap server is gone for good.
+TEST(Exit, LeavesTheAgentTheAccountsThatARestartWouldFind) {
+    run([](Peer& peer) {
+        Servers servers(peer);
+        provision(kAgentBrn, "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=1\r\n");
+        testing_lwm2m::put_default(kAgentBrn, "0_0",
+                                   "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
+        testing_start::start();
+        ask("#LWM2MENA=1");
+        servers.serve(60);
+        EXPECT_EQ(204, servers.write_lifetime());
+        servers.is_management_silent = servers.is_bootstrap_silent = true;
+        while (unasked().find("FORCE_EXIT") == std::string::npos && now() < kHour) servers.serve(5);
+        servers.serve(60);
+        servers.is_management_silent = false;
+        servers.registrations = 0;
+        EXPECT_EQ("OK", ask("#LWM2MENA=1"));
+        servers.serve(60);
+        EXPECT_EQ(1, servers.registrations);
+        EXPECT_EQ(204, servers.write_lifetime());
+    });
+}
+
 TEST(Exit, IsToldWhenTheAgentCanBeEnabledAgain) {
     run([](Peer& peer) {
         Servers servers(peer);
