@@ -410,6 +410,9 @@ void Lwm2mCore_BringAccountsBack(Lwm2mCoreContext* context) {
                                         is_management_account(one, context->working_dir, tree));
     });
     context->writes_to_file = writes_to_file;
+    // As after many failed starts, one more attempt in vain leads to the bootstrap server.
+    context->failed_starts = INT64_MAX;
+    context->has_judged_starts = false;
 }
 
 void Lwm2mCore_ResetBootstrapped(Lwm2mCoreContext* context) {

@@ -473,11 +473,14 @@ TEST(Exit, LeavesTheAgentToBeEnabledAgain) {
     });
 }
 
-// Its bootstrap server is gone for good.
-TEST(Exit, LeavesTheAgentTheAccountsThatARestartWouldFind) {
+// Both servers were silent, and one is gone for good.
+class Remaining : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(IsBootstrapServer, Remaining, testing::Bool());
+
+TEST_P(Remaining, IsFoundWhenTheAgentIsEnabledAgain) {
     run([](Peer& peer) {
         Servers servers(peer);
-        provision(kAgentBrn, "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=1\r\n");
+        provision(kAgentBrn, "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=4\r\n");
         testing_lwm2m::put_default(kAgentBrn, "0_0",
                                    "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
         testing_start::start();
@@ -485,13 +488,15 @@ TEST(Exit, LeavesTheAgentTheAccountsThatARestartWouldFind) {
         servers.serve(60);
         EXPECT_EQ(204, servers.write_lifetime());
         servers.is_management_silent = servers.is_bootstrap_silent = true;
-        while (unasked().find("FORCE_EXIT") == std::string::npos && now() < kHour) servers.serve(5);
+        while (unasked().find("FORCE_EXIT") == std::string::npos && now() < 3 * kHour)
+            servers.serve(5);
         servers.serve(60);
-        servers.is_management_silent = false;
-        servers.registrations = 0;
+        (GetParam() ? servers.is_bootstrap_silent : servers.is_management_silent) = false;
+        const auto count = GetParam() ? &Servers::bootstraps : &Servers::registrations;
         EXPECT_EQ("OK", ask("#LWM2MENA=1"));
-        servers.serve(60);
-        EXPECT_EQ(1, servers.registrations);
+        servers.serve_until(count, 300);
+        EXPECT_EQ(1, servers.*count);
+        servers.serve(10);
         EXPECT_EQ(204, servers.write_lifetime());
     });
 }
