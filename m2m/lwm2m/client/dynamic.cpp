@@ -275,11 +275,13 @@ int Brant_DynamicObject_DefineResource(TarnStaticClient* client,
 
 int Brant_DynamicObject_CreateInstance(TarnStaticClient* client, int object, int instance) {
     if (client == nullptr || MGMTData_IsDynamic(client, object) != 0) return kFailed;
-    if (MGMTData_CreateInstance(client, object, instance, nullptr, false) != nullptr) {
+    Lwm2mCoreContext* core = TarnStaticClient_GetCore(client);
+    // A new one would take the place, and the values, of one that a bootstrap has cleared for now.
+    if (MGMTData_CreateInstance(client, object, instance, nullptr, false) != nullptr ||
+        Lwm2mCore_ComesBack(core, object, instance)) {
         AGENT_TRACE(ERROR, "Create Instance /%d/%d failed. Already exist.", object, instance);
         return kFailed;
     }
-    Lwm2mCoreContext* core = TarnStaticClient_GetCore(client);
     const int record = Lwm2mACL_HasRoomForHost(core) ? give_rights(core, object, instance) : -1;
     // The rights go to their file first: custom values bring the instance back at a start.
     if (record >= 0 && Lwm2mCore_PersistInstance(core, kAccessControlObject, record) &&

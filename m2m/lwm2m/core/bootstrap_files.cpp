@@ -358,6 +358,13 @@ int Lwm2mCore_AddBootstrapped(Lwm2mCoreContext* context, int object, int instanc
     return 0;
 }
 
+bool Lwm2mCore_ComesBack(const Lwm2mCoreContext* context, int object, int instance) {
+    if (context->status != kBootstrapPending && context->finish_phase == kFinishIdle) return false;
+    return find_entry<Bootstrapped>(context->bootstrapped, [&](const Bootstrapped& entry) {
+               return entry.path == Path{object, instance} && outlives_delete(context, entry.path);
+           }) != nullptr;
+}
+
 bool Lwm2mCore_hasObjectBootstrappedFromServer(const Lwm2mCoreContext* context, int object) {
     return context != nullptr &&
            find_entry<Bootstrapped>(context->bootstrapped, [&](const Bootstrapped& entry) {

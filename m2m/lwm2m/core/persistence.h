@@ -109,6 +109,8 @@ void Lwm2mCore_ForgetFailedStarts(const Lwm2mCoreContext* context);
 // ---- The end of a bootstrap
 
 int Lwm2mCore_AddBootstrapped(Lwm2mCoreContext* context, int object, int instance);
+// Whether the bootstrap has cleared the instance only until its end.
+bool Lwm2mCore_ComesBack(const Lwm2mCoreContext* context, int object, int instance);
 bool Lwm2mCore_hasObjectBootstrappedFromServer(const Lwm2mCoreContext* context, int object);
 // False: not all of it lies in a tree.
 bool Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context);

@@ -1,5 +1,6 @@
 #include "core/kernel/module/module.h"
 #include "dataservices/iot_app/psm/client/testing.h"
+#include "m2m/lwm2m/client/dynamic.h"
 #include "m2m/lwm2m/server/testing/testing.h"
 
 namespace {
@@ -292,6 +293,34 @@ TEST(AgentBootstrap, AFailedOneLeavesNoInstanceTheFileOfOthersRights) {
         Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapFailed);
         Lwm2m_BootstrapProcess(agent.core());
         EXPECT_EQ(2, Lwm2mACL_CreateInstance(agent.core(), 3303, 0, kInstanceRights, 101));
+    });
+}
+
+// A host makes its instances at its start where it finds none, which may be just then.
+TEST(AgentBootstrap, ItsHostDoesNotReplaceAnInstanceThatComesBack) {
+    run([] {
+        testing_lwm2m::put_settings(kAgentBrn);
+        const std::string tree = testing_lwm2m::directory_of(kAgentBrn) + "CUR/";
+        testing_lwm2m::put(tree + "object_list", "0_0\r\n3303_0\r\n");
+        testing_lwm2m::put(tree + "0_0", "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
+        testing_lwm2m::put(tree + "3303_0", "1_0=7\r\n");
+        Network network;
+        Agent agent(
+            {.id = kAgentBrn, .define = [](TarnStaticClient* client) {
+                 const DynamicObjectDescription object{3303, "Temperature", 0, 2};
+                 Brant_DynamicObject_DefineObject(client, &object);
+                 const DynamicResourceDescription offset{3303, 1, kInteger, kReadWrite, "Offset"};
+                 Brant_DynamicObject_DefineResource(client, &offset);
+             }});
+        Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapRequired);
+        accept_request(network, agent);
+        EXPECT_EQ("202", agent.remove("/"));
+        EXPECT_NE(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
+        EXPECT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 1));
+        EXPECT_EQ("204", agent.post("/bs"));
+        agent.run_for(3000);
+        EXPECT_EQ("1_0=7\r\n", agent.file("CUR/3303_0"));
+        EXPECT_NE(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
     });
 }
 
