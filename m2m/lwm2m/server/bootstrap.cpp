@@ -151,13 +151,13 @@ void begin(Lwm2mCoreContext* context) {
 }
 
 void recover(Lwm2mCoreContext* context) {
+    if (!is_hold_off_over(context)) return;  // a server that is back is heard meanwhile
+    AGENT_TRACE(LOG, "Hold Off Expired - Re-attempt bootstrap\n");
     if (is_for(kForBrant)) {
         // The rights stay: their files do, and a new instance's would take the number of others.
         Lwm2mServer_ObjectDeleteHandler(context);
         Lwm2mSecurity_DestroyList(context);
     }
-    if (!is_hold_off_over(context)) return;
-    AGENT_TRACE(LOG, "Hold Off Expired - Re-attempt bootstrap\n");
     Lwm2mCore_SetBootstrapStatus(context, kNotBootstrapped);
     Lwm2mCore_RemoveBootstrapTree(context);
 }

@@ -262,15 +262,35 @@ TEST(AgentBootstrap, AServerThatIsBackMeanwhileKeepsItsAccount) {
     });
 }
 
+// The module maker's agent, with an account at the server 102 beside the bootstrap server's.
+void put_bootstrapped_files() {
+    testing_lwm2m::put_settings(kAgentBrn);
+    const std::string tree = testing_lwm2m::directory_of(kAgentBrn) + "CUR/";
+    testing_lwm2m::put(tree + "object_list", "0_0\r\n0_2\r\n1_2\r\n");
+    testing_lwm2m::put(tree + "0_0", "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
+    testing_lwm2m::put(tree + "0_2", "0_0=coap://10.0.2.2:5683\r\n10_0=102\r\n");
+    testing_lwm2m::put(tree + "1_2", "0_0=102\r\n");
+}
+
+// An outage has ended between two requests for a bootstrap.
+TEST(AgentBootstrap, BehindAFailedOneServersAreHeardUntilTheNext) {
+    run([] {
+        put_bootstrapped_files();
+        Network network;
+        Agent agent({.id = kAgentBrn});
+        agent.server(102).state = Lwm2mRegistrationState::kRegisterFailed;
+        Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapFailed);
+        Lwm2mCore_SetBootstrapTime(agent.core(), Lwm2mCore_GetTickCountMs());
+        agent.run_for(170'000);
+        EXPECT_EQ("205 102", agent.get("/1/2/0"));
+        EXPECT_EQ("bs", network.await(agent, 20).path());
+    });
+}
+
 // By then the module maker's agent has them only in its files.
 TEST(AgentBootstrap, OneBehindAFailedOneTakesAccountsAwayForGood) {
     run([] {
-        testing_lwm2m::put_settings(kAgentBrn);
-        const std::string tree = testing_lwm2m::directory_of(kAgentBrn) + "CUR/";
-        testing_lwm2m::put(tree + "object_list", "0_0\r\n0_2\r\n1_2\r\n");
-        testing_lwm2m::put(tree + "0_0", "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
-        testing_lwm2m::put(tree + "0_2", "0_0=coap://10.0.2.2:5683\r\n10_0=102\r\n");
-        testing_lwm2m::put(tree + "1_2", "0_0=102\r\n");
+        put_bootstrapped_files();
         Network network;
         Agent agent({.id = kAgentBrn});
         EXPECT_EQ(102, agent.server(102).short_server_id);
