@@ -74,8 +74,9 @@ TEST(AgentRegistration, ASilentServerIsTriedThreeTimesThrice) {
             const Datagram first = network.await(agent, 230), second = network.await(agent, 6),
                            third = network.await(agent, 11);
             EXPECT_EQ(first.data, third.data);
-            EXPECT_NEAR(3.5, second.at_s - first.at_s, 1.1);
-            EXPECT_NEAR(7.5, third.at_s - second.at_s, 2.1);
+            // Both ends of a pause are cut to whole seconds.
+            EXPECT_NEAR(3.5, second.at_s - first.at_s, 1.6);
+            EXPECT_NEAR(7.5, third.at_s - second.at_s, 2.6);
             if (most_s != 0) {
                 EXPECT_GT(first.at_s - last_s, least_s - 1.1);
                 EXPECT_LT(first.at_s - last_s, most_s + 1.1);
