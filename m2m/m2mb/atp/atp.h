@@ -110,8 +110,9 @@ int m2mb_atp_change_input_mode(M2MB_ATP_T* handle, std::uint32_t instance, std::
 
 // The number of bytes moved. With a null buffer and size -1: how many wait, or have room. A channel
 // of the multiplexer does not tell how many wait, and answers a negative number. In a customer
-// module `m2mb_atp_rx` answers -1 once the command's host has gone. The room for the command's
-// result stays free: wait for no more than 1791 bytes at once, which is all that a channel has.
+// module `m2mb_atp_rx` answers -1 once the command's host has gone, except behind ">>> ". The room
+// for the command's result stays free: wait for no more than 1791 bytes at once, which is all that
+// a channel has.
 int m2mb_atp_rx(M2MB_ATP_T* handle, std::uint32_t instance, void* buffer, std::int32_t size);
 int m2mb_atp_tx(M2MB_ATP_T* handle, std::uint32_t instance, const void* buffer, std::int32_t size);
 
