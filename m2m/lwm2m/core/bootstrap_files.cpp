@@ -336,7 +336,8 @@ bool Lwm2mCore_HasFailedAtStarts(Lwm2mCoreContext* context, int limit) {
     return Lwm2mCore_CountFailedStart(context) >= limit;
 }
 
-void Lwm2mCore_ForgetFailedStarts(const Lwm2mCoreContext* context) {
+void Lwm2mCore_ForgetFailedStarts(Lwm2mCoreContext* context) {
+    context->has_judged_starts = true;
     brant_lwm2m_utils_files_removeFileFromEfs(failed_starts_path(context).c_str());
 }
 

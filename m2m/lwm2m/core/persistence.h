@@ -104,7 +104,8 @@ int Lwm2mCore_ParseBootstrapUrlList(Lwm2mCoreContext* context, const char* text,
 std::int64_t Lwm2mCore_CountFailedStart(Lwm2mCoreContext* context);
 // True once in a start, when it is at least the `limit`th.
 bool Lwm2mCore_HasFailedAtStarts(Lwm2mCoreContext* context, int limit);
-void Lwm2mCore_ForgetFailedStarts(const Lwm2mCoreContext* context);
+// Nor does this start count: it has found a server.
+void Lwm2mCore_ForgetFailedStarts(Lwm2mCoreContext* context);
 
 // ---- The end of a bootstrap
 

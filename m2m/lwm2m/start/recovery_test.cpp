@@ -452,16 +452,20 @@ TEST(Asking, RingsForEachBootstrap) {
     });
 }
 
+// The module maker's, which knows only its bootstrap server.
+void enable_new_agent(int attempts) {
+    provision(kAgentBrn, "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=" + std::to_string(attempts) + "\r\n");
+    testing_lwm2m::put_default(kAgentBrn, "0_0", "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
+    testing_start::start();
+    ask("#LWM2MENA=1");
+}
+
 // The last bootstrap before it gives up succeeds, as the others did.
 TEST(Exit, LeavesTheAgentToBeEnabledAgain) {
     run([](Peer& peer) {
         Servers servers(peer);
         servers.is_management_silent = true;
-        provision(kAgentBrn, "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=1\r\n");
-        testing_lwm2m::put_default(kAgentBrn, "0_0",
-                                   "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
-        testing_start::start();
-        ask("#LWM2MENA=1");
+        enable_new_agent(1);
         while (unasked().find("FORCE_EXIT") == std::string::npos && now() < kHour) servers.serve(5);
         EXPECT_EQ(3, servers.bootstraps);
         servers.serve(60);
@@ -480,11 +484,7 @@ INSTANTIATE_TEST_SUITE_P(IsBootstrapServer, Remaining, testing::Bool());
 TEST_P(Remaining, IsFoundWhenTheAgentIsEnabledAgain) {
     run([](Peer& peer) {
         Servers servers(peer);
-        provision(kAgentBrn, "[SERVER_OBJECT]\r\nDM_MAX_ATTEMPTS=4\r\n");
-        testing_lwm2m::put_default(kAgentBrn, "0_0",
-                                   "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
-        testing_start::start();
-        ask("#LWM2MENA=1");
+        enable_new_agent(4);
         servers.serve(60);
         EXPECT_EQ(204, servers.write_lifetime());
         servers.is_management_silent = servers.is_bootstrap_silent = true;
@@ -498,6 +498,19 @@ TEST_P(Remaining, IsFoundWhenTheAgentIsEnabledAgain) {
         EXPECT_EQ(1, servers.*count);
         servers.serve(10);
         EXPECT_EQ(204, servers.write_lifetime());
+    });
+}
+
+// Three attempts, and three more, which take it longer.
+TEST(NewAgent, OutlastsAShortOutageWithoutAnotherBootstrap) {
+    run([](Peer& peer) {
+        Servers servers(peer);
+        enable_new_agent(3);
+        servers.serve(60);
+        EXPECT_EQ(204, servers.write_lifetime());
+        servers.is_management_silent = true;
+        servers.serve_until(&Servers::bootstraps, 1500);
+        EXPECT_EQ(0, servers.bootstraps);
     });
 }
 
