@@ -158,12 +158,22 @@ Parcel* parcel_of(const std::uint32_t (&words)[5]) {
 
 void free_data(const std::uint32_t (&words)[5]) { m2mb_os_free(parcel_of(words)); }
 
+// By the module, and not because its host has gone.
+bool has_ended(const Parcel& parcel) {
+    const Run& run = g_running[parcel.instance];
+    if (run.serial == parcel.serial) return run.command == 0;
+    return std::ranges::count(g_work[parcel.instance], parcel.serial, &Work::serial) == 0;
+}
+
 // Its turn has come: what arrives from now on is told anew. The module may have taken the name back
-// meanwhile, and its user data with it.
+// meanwhile, and its user data with it, or have read the data already and ended the command.
 bool begins(const std::uint32_t (&words)[5]) {
     forget_caller_at_its_end();
     const Parcel& parcel = *parcel_of(words);
-    if (words[1] == M2MB_ATP_DATA) g_running[parcel.instance].data_is_told = false;
+    if (words[1] == M2MB_ATP_DATA) {
+        g_running[parcel.instance].data_is_told = false;
+        if (has_ended(parcel)) return false;
+    }
     forget(kernel::current(), parcel.instance);
     const auto& all = g_work[parcel.instance];
     // A task that has begun keeps the work.

@@ -97,6 +97,15 @@ TEST(CommandsOfModule, WaitForOneThatIsSlowAtItsPrompt) {
     });
 }
 
+TEST(CommandsOfModule, HearNoMoreOfDataWhenTheyHaveEnded) {
+    run([](M2MB_ATP_T*) {
+        const testing_m2mb::Module module(SLOW_PROMPT_IMAGE);
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ("\r\n> ", testing_atp::host.talk("AT#WHOLE\r"));
+        EXPECT_EQ("whole\r\n\r\nOK\r\n", testing_atp::host.talk("all the text up to q"));
+    });
+}
+
 TEST(CommandsOfModule, LeaveAloneWhatTheNextHostRuns) {
     run([](M2MB_ATP_T* parser) {
         const testing_m2mb::Module module(SLOW_PROMPT_IMAGE), other(TWO_COMMANDS_IMAGE);

@@ -2,6 +2,7 @@
 // parameters. "q" ends it. AT#HANDED does the same in a task, when the callback has looked at the
 // parameters; after an "f" it forgets the release. AT#POOLED has three such tasks, and AT#ANEW one
 // that begins anew for each host. AT#RENEW takes the name #POOLED back and registers it again.
+// AT#WHOLE reads all at once, and answers when a "q" has come.
 #include "m2m/m2mb/atp/atp.h"
 #include "m2m/m2mb/os/making.h"
 #include "m2m/sdk/library/module.h"
@@ -29,6 +30,21 @@ void on_event(M2MB_ATP_T*, std::uint32_t event, std::uint32_t, const void* data,
     if (text[1] != 'q') return;
     m2mb_atp_msgout(parser, instance, "over");
     m2mb_atp_release(parser, instance, M2MB_ATP_ERROR, 0);
+}
+
+void take_whole(M2MB_ATP_T*, std::uint32_t event, std::uint32_t, const void* data, void*) {
+    static char last;
+    const std::uint16_t instance = *static_cast<const std::uint16_t*>(data);
+    if (event == M2MB_ATP_COMMAND) {
+        last = '\0';
+        m2mb_atp_change_input_mode(parser, instance, M2MB_ATP_INPUT_PROMPT);
+        return;
+    }
+    while (m2mb_atp_rx(parser, instance, &last, 1) > 0) {
+    }
+    if (last != 'q') return;
+    m2mb_atp_msgout(parser, instance, "whole");
+    m2mb_atp_release(parser, instance, M2MB_ATP_OK, 0);
 }
 
 void hand_on(M2MB_ATP_T*, std::uint32_t event, std::uint32_t, const void* data, void* tasks) {
@@ -89,6 +105,7 @@ void module_main() {
     m2mb::make_task("server", 220, 4096, serve_all, handed);
     for (int i = 0; i < 3; ++i) m2mb::make_task("pool", 220, 4096, serve_all, pooled);
     m2mb_atp_register(parser, "#TEXT", kAlways, on_event, nullptr);
+    m2mb_atp_register(parser, "#WHOLE", kAlways, take_whole, nullptr);
     m2mb_atp_register(parser, "#HANDED", kAlways, hand_on, handed);
     m2mb_atp_register(parser, "#POOLED", kAlways, hand_on, pooled);
     m2mb_atp_register(parser, "#ANEW", kAlways, begin_anew, nullptr);
