@@ -272,7 +272,9 @@ TEST(Cmux, GivesAHandlerAllItsDataThoughItReadsAPieceAtATime) {
         const M2MB_ATP_CALLBACK serve = [](M2MB_ATP_T*, std::uint32_t event, auto...) {
             if (event == M2MB_ATP_COMMAND) return;
             char piece[3];
-            read.append(piece, m2mb_atp_rx(parser, 0, piece, sizeof piece));
+            const int count = m2mb_atp_rx(parser, 0, piece, sizeof piece);
+            EXPECT_GT(count, 0) << "an event without data, behind " << read;
+            read.append(piece, count);
             if (read.ends_with('.')) m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0);
         };
         ASSERT_EQ(1, m2mb_atp_register(parser, "#TAKE", 3, serve, nullptr));
@@ -281,7 +283,9 @@ TEST(Cmux, GivesAHandlerAllItsDataThoughItReadsAPieceAtATime) {
             ask(1, "AT#TAKE\r");
             m2mb_atp_change_input_mode(parser, 0, mode);
             read.clear();
-            deliver(uih(1, "a brown cow ") + uih(1, "of 612 kg."));
+            deliver("");
+            deliver(uih(1, "a brown cow "));
+            deliver(uih(1, "of 612 kg."));
             EXPECT_EQ("a brown cow of 612 kg.", read);
             EXPECT_TRUE(heard(1).ends_with(kOk));
         }

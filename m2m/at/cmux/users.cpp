@@ -48,6 +48,7 @@ constexpr VSD_CARRIER_T kCarrier = {
     .room = [](std::uint32_t port) { return CMux_TxQue(dlci_of(port)); },
     .receive = [](std::uint32_t port, void* buffer,
                   std::uint32_t length) { return CMux_Rx(dlci_of(port), buffer, length); },
+    .waiting = [](std::uint32_t port) { return CMux_RxQue(dlci_of(port)); },
     .set_online = set_online,
     .set_running = nullptr,
     .configure =

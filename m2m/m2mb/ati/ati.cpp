@@ -102,6 +102,11 @@ int receive(std::uint32_t lower_port, void* buffer, std::uint32_t length) {
                                 : VSD_NOT_ATTACHED;
 }
 
+int waiting(std::uint32_t lower_port) {
+    const M2MB_ATI_T* interface = at_port(lower_port);
+    return interface != nullptr ? static_cast<int>(interface->input.used()) : VSD_NOT_ATTACHED;
+}
+
 int set_online(std::uint32_t lower_port, bool on) {
     M2MB_ATI_T* interface = at_port(lower_port);
     if (interface == nullptr || interface->online == on) return -1;
@@ -125,6 +130,7 @@ constexpr VSD_CARRIER_T kCarrier = {
     .transmit = transmit,
     .room = room,
     .receive = receive,
+    .waiting = waiting,
     .set_online = set_online,
     .set_running = set_running,
     .configure = nullptr,

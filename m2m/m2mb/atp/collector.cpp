@@ -142,7 +142,7 @@ void take_data_for_modem(M2MB_ATP_INSTANCE_T& instance) {
 
 void offer_data(const M2MB_ATP_INSTANCE_T& instance) {
     const M2MB_ATP_CMD_T* command = instance.command;
-    if (command == nullptr || VSD_RxPending(instance.user_port) == 0) return;
+    if (command == nullptr || !VSD_HasInput(instance.user_port)) return;
     const M2MB_ATP_DATA_T data{static_cast<std::uint16_t>(instance.number), 0, 0, 0};
     command->callback(command->owner, M2MB_ATP_DATA, sizeof data, &data, command->user_data);
 }

@@ -98,8 +98,8 @@ int m2mb_atp_rx(M2MB_ATP_T*, std::uint32_t number, void* buffer, std::int32_t si
     if (buffer != nullptr && size >= 0) {
         if (size != 0 && atp::input_has_ended(*instance)) return -1;
         const int count = atp::read_input(*instance, buffer, size);
-        // A channel of the multiplexer tells of more only when it was seen empty.
-        if (count == size && count != 0) atp::tell(number, M2MB_ATP_CHAR_IND);
+        // Only a serial port tells of what is left.
+        if (count > 0 && VSD_HasInput(instance->user_port)) atp::tell(number, M2MB_ATP_CHAR_IND);
         return count;
     }
     if (buffer == nullptr && size == kAskForCount) return VSD_RxPending(instance->user_port);

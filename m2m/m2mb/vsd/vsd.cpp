@@ -126,6 +126,13 @@ int VSD_RxPending(std::uint32_t user_port) {
     return route(9, user_port, {}, HW_ASC_RxPending, VSD_NOT_AVAILABLE, VSD_NOT_AVAILABLE);
 }
 
+bool VSD_HasInput(std::uint32_t user_port) {
+    return route(9, user_port, {}, HW_ASC_RxPending,
+                 [](const VSD_CARRIER_T& carrier, std::uint32_t lower) {
+                     return carrier.waiting(lower);
+                 }) > 0;
+}
+
 int VSD_RxFlush(std::uint32_t user_port, std::uint32_t most) {
     const auto read_all = [most](auto read) {
         std::uint8_t dropped[256];

@@ -95,6 +95,7 @@ int VSD_TxIsSuspended(std::uint32_t user_port, std::uint32_t* suspended);
 
 int VSD_Rx(std::uint32_t user_port, void* buffer, std::uint32_t length);  // echoes, when it is on
 int VSD_RxPending(std::uint32_t user_port);
+bool VSD_HasInput(std::uint32_t user_port);  // also where the call above is not available
 int VSD_RxFlush(std::uint32_t user_port, std::uint32_t most = UINT32_MAX);  // bytes
 int VSID_Rx_Activate(std::uint32_t user_port);  // bytes that still wait are reported anew
 
@@ -124,6 +125,7 @@ struct VSD_CARRIER_T {
                     bool completion);
     int (*room)(std::uint32_t lower_port);
     int (*receive)(std::uint32_t lower_port, void* buffer, std::uint32_t length);
+    int (*waiting)(std::uint32_t lower_port);  // bytes to receive
     int (*set_online)(std::uint32_t lower_port, bool on);
     int (*set_running)(std::uint32_t lower_port, bool on);                   // interfaces
     int (*configure)(std::uint32_t lower_port, const VSD_CONFIG_T& config);  // multiplexer

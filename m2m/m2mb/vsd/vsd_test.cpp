@@ -30,6 +30,7 @@ const VSD_CARRIER_T kCarrier = {
         readable.erase(0, count);
         return static_cast<int>(count);
     },
+    .waiting = [](std::uint32_t) { return static_cast<int>(readable.size()); },
     .set_online = [](std::uint32_t, bool) { return 0; },
     .set_running = [](std::uint32_t, bool) { return 0; },
     .configure = [](std::uint32_t, const VSD_CONFIG_T& config) { return int(config.flow); },
