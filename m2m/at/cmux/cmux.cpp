@@ -1,5 +1,6 @@
 #include "m2m/at/cmux/cmux.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "core/buses/dsr/routine.h"
@@ -24,6 +25,7 @@ struct Session {
     std::uint32_t start_guard = kStartGuardPasses;
     std::uint32_t quiet_passes = 0;
     bool has_paused = false;  // before `unread`
+    bool timer_runs = false;
     bool pass_is_due = false;
     bool hung_up = false;
 } session;
@@ -76,15 +78,29 @@ void receive() {
     }
     // The port may have told of more while there was no room, and does so once.
     if (session.unread.empty()) HW_ASC_Rx_Resume(engine.port);
-    if (receiver.is_in_frame()) kron_timer_restart(timer, kPassInterval);
 }
 
-// Runs only until a host has opened the multiplexer, and while half a frame is there: an idle host
-// lets the module sleep.
+// Noise may take a status, or the answer to it, and then the host would wait for ever.
+void repeat_statuses() {
+    for (cmux_dlc& channel : engine.data_channels()) {
+        if (channel.answer_passes == 0) continue;
+        if (--channel.answer_passes % kAnswerPasses == 0) channel.msc_pending = true;
+    }
+}
+
 void CMux_Timer() {
+    session.timer_runs = false;
     if (engine.state == State::kStarted && --session.start_guard == 0) return CMuxClose();
     if (session.unread.empty() && ++session.quiet_passes > kInactivityPasses) receiver.InitCMUXRx();
-    if (engine.state == State::kStarted || receiver.is_in_frame()) {
+    repeat_statuses();
+}
+
+// Only until a host has opened the multiplexer, and while half a frame is there or an answer to
+// come: an idle host lets the module sleep.
+void run_timer() {
+    const bool is_needed = engine.state == State::kStarted || receiver.is_in_frame() ||
+                           std::ranges::any_of(engine.data_channels(), &cmux_dlc::answer_passes);
+    if (is_needed && !std::exchange(session.timer_runs, true)) {
         kron_timer_restart(timer, kPassInterval);
     }
 }
@@ -103,6 +119,7 @@ void work(void*, std::uint32_t) {
     if (engine.state != State::kIdle && std::exchange(session.pass_is_due, false)) CMux_Timer();
     if (engine.state != State::kIdle) receive();
     if (engine.control_open) transmit();
+    if (engine.state != State::kIdle) run_timer();
 }
 
 bool prepare() {

@@ -293,6 +293,24 @@ TEST(Cmux, GivesAHandlerAllItsDataThoughItReadsAPieceAtATime) {
     });
 }
 
+TEST(Cmux, RepeatsItsFlowControlUntilTheHostAnswers) {
+    run([] {
+        const M2MB_ATP_CALLBACK slow = [](auto...) {};
+        ASSERT_EQ(1, m2mb_atp_register(parser, "#SLOW", 3, slow, nullptr));
+        multiplex({1});
+        ask(1, "AT#SLOW\r");
+        for (int i = 0; i < 35; ++i) deliver(uih(1, std::string(120, ' ')), 1);
+        deliver("", 5000);
+        const std::string stop = hex("e3 05 07 05"), go_on = hex("e3 05 07 0d");
+        EXPECT_EQ(stop + stop + stop + stop, heard(0));
+        m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0);
+        deliver("", 400);
+        EXPECT_EQ(go_on + go_on, heard(0));
+        deliver(uih(0, hex("e1 05 07 0d")), 5000);
+        EXPECT_EQ("", heard(0));
+    });
+}
+
 TEST(Cmux, ReturnsAllDataOnceThoughTheHostPauses) {
     run([] {
         multiplex({1, 2});

@@ -62,6 +62,15 @@ void CMuxDoModemStatus(Bytes message, Bytes value) {
     send_back(message);
 }
 
+void take_answer(Bytes value) {
+    ByteReader in(value);
+    const std::uint32_t dlci = in.u8() >> 2;
+    const std::uint8_t status = in.u8();
+    if (!in.ok() || dlci > kLastDlci) return;
+    cmux_dlc& channel = engine.channels[dlci];
+    if (status == (channel.status | kLastOctet)) channel.answer_passes = 0;
+}
+
 void CMuxDoMCC_Test(Bytes message) { send_back(message); }
 
 void CMuxDoMCC_NSC(std::uint8_t type) {
@@ -89,6 +98,8 @@ void take_message(const Frame& frame) {
     switch (type | kLastOctet) {
         case command(kMsc):
             return CMuxDoModemStatus(frame.information, value);
+        case response(kMsc):
+            return take_answer(value);
         case command(kTest):
             return CMuxDoMCC_Test(frame.information);
         case command(kPsc):

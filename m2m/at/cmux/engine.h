@@ -14,6 +14,8 @@ namespace cmux {
 
 inline constexpr std::uint32_t kLastDlci = 4;
 inline constexpr std::uint32_t kTransmitRing = 2048;
+inline constexpr std::uint32_t kAnswerPasses = 30;  // then a status is repeated,
+inline constexpr std::uint32_t kMostRepeats = 3;    // as some hosts answer none
 
 // Bits of a V.24 status
 inline constexpr std::uint8_t kFc = 0x02, kRtc = 0x04, kRtr = 0x08, kIc = 0x40, kDv = 0x80;
@@ -25,6 +27,7 @@ struct Link {
     std::uint8_t status_sent = 0;
     std::uint8_t host_status = 0;  // until the host tells it, which some hosts never do
     bool msc_pending = true;
+    std::uint32_t answer_passes = 0;  // while the host may still answer that it is to stop or go on
 };
 
 struct cmux_dlc : Link {
@@ -53,6 +56,10 @@ struct cmux_dlc : Link {
     bool completion_wanted = false;
 
     std::uint32_t lower_port() const { return HW_ASC_CMUX1 + dlci - 1; }
+    void let_host_send(bool on) {
+        status = on ? status | kRtr : status & ~kRtr;
+        answer_passes = kMostRepeats * kAnswerPasses;
+    }
     bool is_blocked() const {
         const bool is_ready =
             host_status == 0 || (host_status & (kFc | kRtc | kRtr)) == (kRtc | kRtr);
