@@ -201,7 +201,9 @@ ds_mux_result save_power(const Message& message) {
     return result;
 }
 
+// No checksum covers a message in a UIH frame: with one wrong bit a status looks like this one.
 ds_mux_result close_on_request(const Message& message) {
+    if (!message.has_length(0)) return kDsMuxFailed;
     return message.answer() == kDsMuxOk ? close_down() : kDsMuxFailed;
 }
 
