@@ -89,6 +89,25 @@ TEST(AtInterface, HearsWhenItsOwnCommandHasEnded) {
     });
 }
 
+TEST(AtInterface, GivesAHandlerAllItsTextThoughItReadsAPieceAtATime) {
+    testing_atp::run([](M2MB_ATP_T* parser) {
+        M2MB_ATI_T* ati = open_counting();
+        static std::string read;
+        const M2MB_ATP_CALLBACK serve = [](M2MB_ATP_T*, std::uint32_t event, auto...) {
+            char piece[3];
+            if (event != M2MB_ATP_DATA) return;
+            const int count = m2mb_atp_rx(nullptr, 1, piece, sizeof piece);
+            read += count > 0 ? std::string(piece, count) : "an event without data";
+        };
+        ASSERT_EQ(1, m2mb_atp_register(parser, "#TAKE", 3, serve, nullptr));
+        send(ati, "AT#TAKE\r");
+        m2mb_atp_change_input_mode(parser, 1, M2MB_ATP_INPUT_PROMPT);
+        sleep_ms(50);
+        send(ati, "milk: 27 litres");
+        EXPECT_EQ("milk: 27 litres", read);
+    });
+}
+
 TEST(AtInterface, RunsCommandsWhoseAnswersNobodyReads) {
     testing_atp::run([](M2MB_ATP_T*) {
         M2MB_ATI_T* ati = open_counting();
