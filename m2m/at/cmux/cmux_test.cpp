@@ -22,6 +22,7 @@ testing_atp::Host& usb = testing_atp::hosts[1];
 M2MB_ATP_T* parser;
 Demultiplexer module;
 
+constexpr int kHungUp = 0x09;  // without RTC
 const std::string kOk = "\r\nOK\r\n";
 const std::string kCloseDown = hex("f9 03 ef 05 c3 01 f2 f9");
 const std::string kUa0 = hex("f9 03 73 01 d7 f9");
@@ -204,6 +205,9 @@ TEST(Cmux, TakesInstancesFromTheirPortsAndBringsThemBack) {
         EXPECT_EQ(kOk, ask(2, "AT\r"));
         deliver(sabm(3));
         EXPECT_EQ("AT\r" + kOk, ask(3, "AT\r")) << "not every host tells its line status";
+        EXPECT_TRUE(ask(3, "ATD*99#\r").ends_with("CONNECT\r\n"));
+        for (const int status : {kHungUp, kReady}) deliver(msc(3, status));
+        EXPECT_TRUE(ask(3, "AT\r").ends_with("AT\r" + kOk)) << "its first status ends data mode";
         deliver(disc(2));
         EXPECT_EQ("", ask(2, "AT\r"));
         EXPECT_EQ(kUa0, host.talk(kCloseDown));

@@ -58,7 +58,8 @@ void CMuxDoModemStatus(Bytes message, Bytes value) {
     cmux_dlc& channel = engine.channels[dlci];
     if ((in.u8() & kBreak) != 0) take_break(channel);
     const std::uint8_t before = std::exchange(channel.host_status, status);
-    if (((before ^ status) & kRtc) != 0) channel.report(CMUX_RTC, status & kRtc);
+    const bool is_first = before == 0;  // until then the host counts as ready
+    if (is_first || ((before ^ status) & kRtc) != 0) channel.report(CMUX_RTC, status & kRtc);
     send_back(message);
 }
 
