@@ -158,17 +158,14 @@ void take_option(const std::string& option, const std::string& value, Order& ord
     }
 }
 
-// Sources are checked before the first image is installed, targets behind the last: only a
-// partition's first and last image can tell how.
 void set_checks(Order& order) {
     auto& images = order.package.images;
-    const auto partition = [](const fota::PackageImage& image) { return image.header.partition; };
-    for (auto image = images.begin(); image != images.end(); ++image) {
-        const auto later = std::ranges::find(image + 1, images.end(), partition(*image), partition);
-        if (later != images.end()) image->header.check_target = later->header.check_source = 0;
+    if (!fota::set_checks(images)) {
+        refuse("the OLD of a delta is not what the partition's image before it leaves");
     }
     for (const auto& [id, content] : order.sources) {
-        const auto image = std::ranges::find(images, id, partition);
+        const auto image = std::ranges::find(
+            images, id, [](const fota::PackageImage& one) { return one.header.partition; });
         if (image == images.end()) refuse("--source names a partition without an image");
         image->from(content);
     }

@@ -100,6 +100,21 @@ PackageImage profile_eraser(std::int16_t first_profile) {
     return image;
 }
 
+bool set_checks(std::vector<PackageImage>& images) {
+    const auto partition = [](const PackageImage& image) { return image.header.partition; };
+    for (auto image = images.begin(); image != images.end(); ++image) {
+        const auto later = std::ranges::find(image + 1, images.end(), partition(*image), partition);
+        if (later == images.end()) continue;
+        upd_pkg_image_header &before = image->header, &after = later->header;
+        if (after.check_source == 1 && (after.source_length != before.target_length ||
+                                        after.source_sha256 != before.target_sha256)) {
+            return false;
+        }
+        before.check_target = after.check_source = 0;
+    }
+    return true;
+}
+
 std::string Package::bytes() const {
     const std::uint32_t headers_size = upd_pkg_image_header::offset(images.size());
     std::string package(headers_size, '\0');

@@ -40,6 +40,11 @@ PackageImage delta_image(std::uint16_t partition, std::string_view old_content,
                          std::uint32_t block_size = kBoardBlockSize);
 PackageImage profile_eraser(std::int16_t first_profile);  // a special-case image
 
+// Sources are checked before the first image is installed, targets behind the last: only a
+// partition's first and last image can tell how. False: one is made for something else than what
+// the image before it leaves, and the installation would stop there for good.
+[[nodiscard]] bool set_checks(std::vector<PackageImage>& images);
+
 struct Package {
     std::string source_baseline = {}, target_baseline = {};  // cut to 63 characters
     std::vector<PackageImage> images = {};

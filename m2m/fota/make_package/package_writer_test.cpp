@@ -27,6 +27,23 @@ TEST(PackageWriter, PutsEachFieldInItsPlace) {
     EXPECT_EQ("abc", bytes.substr(736));
 }
 
+TEST(PackageWriter, TakesOnlyImagesThatFollowFromEachOther) {
+    const auto image = [](const char* from, const char* to) {
+        return fota::raw_image(1, to).from(from);
+    };
+    std::vector<fota::PackageImage> images{image("1", "2"), fota::raw_image(16, "q"),
+                                           image("2", "3"), image("3", "4")};
+    ASSERT_TRUE(fota::set_checks(images));
+    std::string checks;
+    for (const auto& [header, payload, last_word] : images) {
+        checks += std::to_string(header.check_source) + std::to_string(header.check_target) + ' ';
+    }
+    EXPECT_EQ("10 01 00 01 ", checks);
+
+    images = {image("1", "2"), image("3", "4")};
+    EXPECT_FALSE(fota::set_checks(images));
+}
+
 TEST(PackageWriter, PacksWholeBlocks) {
     EXPECT_EQ("CompressorX\0\0\0\0\0"s + "\4\0\0\0\x08\0\0\0"s + "\x15xyz\xFF\x11\0\0"s +
                   std::string(8, '\0'),
