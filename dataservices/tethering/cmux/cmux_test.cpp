@@ -251,6 +251,7 @@ TEST(DsMux, AnswersMessages) {
             {message("e3 04 07 0d"), ""},
             {message("e3 05 07"), ""},
             {message("c3 05 07 0d"), ""},  // a disturbed status
+            {message("63 05 07 0d"), ""},
             {message("e1 05 ff 0d"), ""},
             {message("a3"), ""},
         };

@@ -87,6 +87,8 @@ struct Message {
     MessageType type;
     std::uint8_t length_octet;
 
+    // No checksum covers a message in a UIH frame: with one wrong bit a status looks like a close
+    // down or like FCoff, which have no values.
     bool has_length(std::size_t count) const { return length_octet == (count << 1 | kLastOctet); }
     bool take(std::span<std::uint8_t> values) const {
         return dsm_pullup_ext(&frame.information, values.data(), values.size()) == values.size();
@@ -201,7 +203,6 @@ ds_mux_result save_power(const Message& message) {
     return result;
 }
 
-// No checksum covers a message in a UIH frame: with one wrong bit a status looks like this one.
 ds_mux_result close_on_request(const Message& message) {
     if (!message.has_length(0)) return kDsMuxFailed;
     return message.answer() == kDsMuxOk ? close_down() : kDsMuxFailed;
@@ -216,6 +217,7 @@ ds_mux_result return_pattern(const Message& message) {
 
 template <auto Change>
 ds_mux_result switch_flow(const Message& message) {
+    if (!message.has_length(0)) return kDsMuxFailed;
     for (std::uint8_t dlci = 1; dlci < kDlcis; ++dlci) Change(dlci, kStoppedAll);
     return message.answer();
 }
