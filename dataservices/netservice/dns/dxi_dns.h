@@ -75,6 +75,7 @@ int dxi_Net_DNSc_Reshost_on_iface(const char* name, dxi_ip_address* address, con
 int dxi_Net_DNSc_Get_Server_List_on_iface(dxi_ip_address* list, unsigned row);
 // Two servers of each family fit; what a module has added for an earlier call makes room for those
 // of the present one. A link-local address is followed by "%" and an interface's name.
+// `kAlreadyThere` is a success, too, as when the call of a tethered host has named it.
 // One that others have added too stays when its caller deletes it; to delete theirs does nothing.
 int dxi_Net_DNSc_Add_Server(const char* address, unsigned slot);
 int dxi_Net_DNSc_Add_Server_on_iface(const char* address, unsigned slot, const char* interface);
