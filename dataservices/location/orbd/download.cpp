@@ -161,14 +161,18 @@ Status OrbdDataRequest::download(DownloadType type, const ServerNames& servers,
             LOC_LOG(HIGH, "no attempt is left today for %s", url.c_str());
             continue;
         }
+        uncounted_ = {url.c_str(), all};
         status = downloadWithRedirects(url.c_str(), type, region, body);
-        if (config_.throttle && status != kNoConnection && status != kNoAddress) {
-            items_.incrementToday(url.c_str());
-            items_.incrementToday(all);
-        }
+        if (status != kNoConnection && status != kNoAddress) countAttempt();
         if (ends_walk(status)) break;
     }
     return status;
+}
+
+void OrbdDataRequest::countAttempt() {
+    for (const char* const counter : std::exchange(uncounted_, {})) {
+        if (config_.throttle && counter != nullptr) items_.incrementToday(counter);
+    }
 }
 
 bool OrbdDataRequest::isWithinLimit(const char* counter, std::uint32_t limit,
@@ -210,7 +214,11 @@ Status OrbdDataRequest::get(const Address& address, loc::List<char>* body, Text*
     Response response(connection);
     status = response.readHeader();
     if (status == kRedirect) return response.readLocation(address, location);
-    if (status == kSuccess) status = response.readBody(body);
+    if (status == kSuccess) {
+        // Before the file comes: a weak battery may fail each time that it does.
+        countAttempt();
+        status = response.readBody(body);
+    }
     if (status == kSuccess && agent.carriesVersion)
         items_.saveItem(kImageVersion, loc::product::kSoftwareVersion);
     return status;

@@ -2,6 +2,7 @@
 // download task, while the data call is up.
 #pragma once
 
+#include <array>
 #include <utility>
 
 #include "dataservices/location/net/net.h"
@@ -22,6 +23,7 @@ class OrbdDataRequest {
     std::int32_t takeAwake() { return std::exchange(awake_, kNotAwake); }
 
   private:
+    void countAttempt();  // once
     bool isWithinLimit(const char* counter, std::uint32_t limit, DownloadType type) const;
     Status downloadWithRedirects(const char* url, DownloadType type, Region region,
                                  loc::List<char>* body);
@@ -32,6 +34,7 @@ class OrbdDataRequest {
     LocNetIface& net_;
     Jitter jitter_;
     std::int32_t awake_ = kNotAwake;
+    std::array<const char*, 2> uncounted_ = {};  // the attempt's counters, until it counts
 };
 
 }  // namespace geon_orbd

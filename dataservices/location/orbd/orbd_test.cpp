@@ -35,6 +35,7 @@ struct Web {
                 sleep_ms(delay_ms);
                 peer.send(answers.empty() ? kOk : answers.front());
                 if (!answers.empty()) answers.pop_front();
+                sleep_ms(open_ms);
                 peer.close();
             }
         });
@@ -48,7 +49,7 @@ struct Web {
     Socket listener = testing_inet::listening(8080);
     std::deque<std::string> answers;
     std::vector<std::string> requests;
-    unsigned delay_ms = 0;
+    unsigned delay_ms = 0, open_ms = 0;  // before an answer, and behind it
 };
 
 int injections() { return count(log(), "location engine: assistance data"); }
@@ -110,6 +111,19 @@ TEST(Assistance, ComesOnceBeforeTheTimeIsToldAndOnceWithIt) {
             ask();
         }
         EXPECT_EQ(web.requests.size(), 2u);
+    });
+}
+
+// A battery that fails while a file comes: the next starts must not fetch it again and again.
+TEST(Assistance, AnAttemptCountsBeforeTheFileHasCome) {
+    run_client("", [](Web& web) {
+        web.answers = {"HTTP/1.1 200 OK\r\ncontent-length: 5\r\n\r\nhe"};
+        web.open_ms = 20'000;
+        ask();
+        ASSERT_EQ(web.requests.size(), 1u);
+        EXPECT_EQ(OrbdNvItems().countToday(kUrl), 1u) << "what a restart would find";
+        sleep_ms(20'000);
+        EXPECT_EQ(OrbdNvItems().countToday(kUrl), 1u) << "it has failed, and counts once";
     });
 }
 
