@@ -127,6 +127,13 @@ void write_integrity_url(Text& out, const char* server, const OrbdConfig& config
     out << url.substr(0, slash + 1) << "orbd3int.bin";
 }
 
+// Attempts are counted by the day, and the network may tell the time a moment after it gives a
+// call.
+void await_time() {
+    constexpr int kMostSeconds = 5;
+    for (int s = 0; s < kMostSeconds && !LocOSIface::isTimeValid(); ++s) loc_sleep_ms(1000);
+}
+
 bool ends_walk(Status status) {
     return status == kSuccess || status == kNoMemory || status == kClientError ||
            status == kServerError || status == kNoConnection;
@@ -139,6 +146,7 @@ OrbdDataRequest::OrbdDataRequest(const OrbdConfig& config, OrbdNvItems& items, L
 
 Status OrbdDataRequest::download(DownloadType type, const ServerNames& servers,
                                  loc::List<char>* body) {
+    await_time();
     const bool is_integrity = type == DownloadType::kIntegrity;
     Text urls[sizeof servers.names / sizeof servers.names[0]];
     std::size_t count = 0;

@@ -127,6 +127,21 @@ TEST(Assistance, AnAttemptCountsBeforeTheFileHasCome) {
     });
 }
 
+// Without a backup battery a start knows the day only when the network has told it.
+TEST(Assistance, AttemptsOfTodayCountAlsoWhenTheTimeComesBehindTheCall) {
+    run_client("", [](Web& web) {
+        const time_julian_type unset{1980, 1, 6, 0, 0, 20, 0}, told{2026, 6, 1, 8, 0, 0, 0};
+        ASSERT_TRUE(time_set_julian(&told));
+        for (int attempt = 0; attempt < 2; ++attempt) OrbdNvItems().incrementToday(kUrl);
+        ASSERT_TRUE(time_set_julian(&unset));
+        script("ask assistance");
+        sleep_ms(2000);
+        ASSERT_TRUE(time_set_julian(&told));
+        sleep_ms(10'000);
+        EXPECT_EQ(web.requests.size(), 0u);
+    });
+}
+
 TEST(Assistance, AFailureIsTriedAgainAfterFourToFiveMinutes) {
     run_client("", [](Web& web) {
         web.answers = {"HTTP/1.1 200 OK\r\n\r\nhello"};
