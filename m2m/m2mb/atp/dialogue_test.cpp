@@ -590,6 +590,14 @@ TEST(Dialogue, GivesAHandlerItsData) {
         EXPECT_EQ(talk("."), "<.>\r\n+IFC: 0,0\r\n\r\nOK\r\n");
         EXPECT_EQ(talk("AT+ASK=5\r"), "\r\n");
         EXPECT_EQ(talk("."), "<.>\r\nOK\r\n");
+        // Also behind a long answer.
+        for (const auto& [mode, prompt] : {std::pair("1", "\r\n> "), {"4", "\r\nCONNECT\r\n"}}) {
+            host.stop_reading();
+            host.talk("AT+FILL=0;+ASK="s + mode + '\r');
+            host.go_on_reading();
+            EXPECT_TRUE(host.talk("").ends_with("x"s + prompt)) << mode;
+            EXPECT_EQ(talk("."), "<.>\r\nOK\r\n");
+        }
         EXPECT_EQ(talk("AT+ASK=3\r"), "\r\n>>> ");
     });
 }

@@ -86,6 +86,11 @@ void start_response(M2MB_ATP_INSTANCE_T& instance) {
     if (!std::exchange(instance.response_started, true)) write(instance, kLineEnd);
 }
 
+void start_text(M2MB_ATP_INSTANCE_T& instance) {
+    start_response(instance);
+    instance.text_sent = true;
+}
+
 }  // namespace
 
 int room_for_output(std::uint32_t user_port) {
@@ -125,15 +130,15 @@ void m2mb_atp_send_message(M2MB_ATP_INSTANCE_T& instance, std::int32_t type, std
 }
 
 bool m2mb_atp_send_string_on_instance(M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
-    return m2mb_atp_send_string(instance, text) && write(instance, kLineEnd);
-}
-
-bool m2mb_atp_send_string(M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
     if (instance.restarts) return true;
     if (!has_room(instance, text.size())) return false;
-    start_response(instance);
-    instance.text_sent = true;
-    return write_text(instance, text);
+    start_text(instance);
+    return write_text(instance, text) && write(instance, kLineEnd);
+}
+
+void m2mb_atp_send_string(M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
+    start_text(instance);
+    write(instance, text);
 }
 
 void m2mb_atp_send_crlf(M2MB_ATP_INSTANCE_T& instance) { write_and_tell(instance, kLineEnd); }

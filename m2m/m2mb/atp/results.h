@@ -9,7 +9,8 @@
 
 namespace atp {
 
-// Room at the port that only results use, so that a long answer cannot push its own end out.
+// Room at the port that only results and prompts use, so that a long answer cannot push out what
+// the host waits for.
 inline constexpr std::uint32_t kRoomForResults = 256;
 // What is left for the bytes of an answer. Negative: there is no port.
 int room_for_output(std::uint32_t user_port);
@@ -24,8 +25,8 @@ void m2mb_atp_send_message(M2MB_ATP_INSTANCE_T& instance, std::int32_t type, std
 
 // One line of an answer. False: there was no room for it.
 bool m2mb_atp_send_string_on_instance(M2MB_ATP_INSTANCE_T& instance, std::string_view text);
-// The same without the line end behind it.
-bool m2mb_atp_send_string(M2MB_ATP_INSTANCE_T& instance, std::string_view text);
+// A prompt, or "CONNECT" with its line end.
+void m2mb_atp_send_string(M2MB_ATP_INSTANCE_T& instance, std::string_view text);
 void m2mb_atp_send_crlf(M2MB_ATP_INSTANCE_T& instance);
 // A line by itself, with an empty one behind it.
 void send_unsolicited(M2MB_ATP_INSTANCE_T& instance, std::string_view line);
