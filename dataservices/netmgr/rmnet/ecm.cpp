@@ -65,8 +65,11 @@ void on_received(void* frame, std::uint32_t length) {
 
 void on_transmitted(void* packet) { pk_free(static_cast<net_pkt*>(packet)); }
 
+// The module gets its own address just after the first host has come. One that asks for it sooner
+// would keep the null address of the answer for minutes: unanswered, it asks again.
 int ecm_transmit(net_pkt* packet) {
-    if (transmit == nullptr) return net::drop(packet, net::kOk);
+    const bool has_address = own_address != net::MacAddress{};
+    if (transmit == nullptr || !has_address) return net::drop(packet, net::kOk);
     net::EthernetHeader header;
     net::read_at(packet, 0, header);
     header.source = own_address;

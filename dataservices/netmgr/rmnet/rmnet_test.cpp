@@ -157,6 +157,24 @@ TEST(Rmnet, TheCablesDevicesReachTheModuleWhileALaptopsCallFillsTheWayToTheNetwo
     });
 }
 
+TEST(Rmnet, NobodyOnTheCableHearsTheModuleBeforeItHasAnAddressThere) {
+    run([] {
+        Cable cable(false);
+        const auto answers = [&] {
+            cable.take();
+            cable.send(net::kTypeArp,
+                       join(be32(0x10800), Bytes{6, 4}, be16(1), kHostMac, bytes_of(kHost),
+                            Bytes(6), bytes_of(kModuleOnCable)),
+                       net::kLinkBroadcast);
+            return cable.take().size();
+        };
+        EXPECT_EQ(answers(), 0u);
+        EXPECT_EQ(rmnet_ecm_set_mac(kHostMac), 0);
+        EXPECT_EQ(answers(), 1u);
+        EXPECT_TRUE(pools_are_full());
+    });
+}
+
 TEST(Rmnet, ABurstFromTheModemIsAnsweredWhole) {
     run([] {
         Tap network;

@@ -143,8 +143,10 @@ class Cable {
         };
     }
 
-    // Gives both ends their hardware addresses.
-    Cable() { EXPECT_EQ(rmnet_ecm_set_mac(kHostMac), 0); }
+    // Gives both ends their hardware addresses, unless the test does so later.
+    explicit Cable(bool has_addresses = true) {
+        EXPECT_EQ(has_addresses ? rmnet_ecm_set_mac(kHostMac) : 0, 0);
+    }
 
     void send_frame(Bytes bytes) {
         const unsigned before = returned_;
