@@ -18,6 +18,7 @@ using enum ORBD_DOWNLOAD_STATUS;
 constexpr std::size_t kNone = std::string_view::npos;
 constexpr std::size_t kPieceBytes = 128, kMostBytes = 0x200000;
 constexpr std::uint32_t kAttemptsOfAServer = 2, kAttemptsOfAll = 6;  // a day
+constexpr std::uint32_t kHalfADay = 43'200;
 constexpr int kMostGets = 6;
 constexpr std::string_view kHeaderEnd = "\r\n\r\n";
 
@@ -161,26 +162,33 @@ Status OrbdDataRequest::download(DownloadType type, const ServerNames& servers,
         std::swap(urls[left - 1], urls[jitter_.below(left)]);
 
     const char* const all = is_integrity ? kIntegrityRequestRetry : kRequestRetry;
+    // A restart leaves only this count. By half a day: where a weak battery fails each time that a
+    // file comes, a cold night must not take the warmer hours' attempts.
+    Text begun;
+    begun << all << (LocOSIface::timeOfDaySeconds() / kHalfADay % 2 == 0 ? "_am" : "_pm");
+    if (!begun.ok()) return kNoMemory;
+    begun_ = begun.c_str();
     Status status = kOverLimits;
     for (const Text& url : std::span(urls, count)) {
         LOC_LOG(HIGH, "request type: %d, trying server %s...", int(type), url.c_str());
         if (!isWithinLimit(url.c_str(), kAttemptsOfAServer, type) ||
-            !isWithinLimit(all, kAttemptsOfAll, type)) {
+            !isWithinLimit(all, kAttemptsOfAll, type) ||
+            !isWithinLimit(begun_, kAttemptsOfAll / 2, type)) {
             LOC_LOG(HIGH, "no attempt is left today for %s", url.c_str());
             continue;
         }
-        uncounted_ = {url.c_str(), all};
         status = downloadWithRedirects(url.c_str(), type, region, body);
-        if (status != kNoConnection && status != kNoAddress) countAttempt();
+        if (status != kNoConnection && status != kNoAddress) {
+            countOne(url.c_str());
+            countOne(all);
+        }
         if (ends_walk(status)) break;
     }
     return status;
 }
 
-void OrbdDataRequest::countAttempt() {
-    for (const char* const counter : std::exchange(uncounted_, {})) {
-        if (config_.throttle && counter != nullptr) items_.incrementToday(counter);
-    }
+void OrbdDataRequest::countOne(const char* counter) {
+    if (config_.throttle) items_.incrementToday(counter);
 }
 
 bool OrbdDataRequest::isWithinLimit(const char* counter, std::uint32_t limit,
@@ -223,8 +231,7 @@ Status OrbdDataRequest::get(const Address& address, loc::List<char>* body, Text*
     status = response.readHeader();
     if (status == kRedirect) return response.readLocation(address, location);
     if (status == kSuccess) {
-        // Before the file comes: a weak battery may fail each time that it does.
-        countAttempt();
+        countOne(begun_);
         status = response.readBody(body);
     }
     if (status == kSuccess && agent.carriesVersion)

@@ -2,7 +2,6 @@
 // download task, while the data call is up.
 #pragma once
 
-#include <array>
 #include <utility>
 
 #include "dataservices/location/net/net.h"
@@ -23,7 +22,7 @@ class OrbdDataRequest {
     std::int32_t takeAwake() { return std::exchange(awake_, kNotAwake); }
 
   private:
-    void countAttempt();  // once
+    void countOne(const char* counter);
     bool isWithinLimit(const char* counter, std::uint32_t limit, DownloadType type) const;
     Status downloadWithRedirects(const char* url, DownloadType type, Region region,
                                  loc::List<char>* body);
@@ -34,7 +33,7 @@ class OrbdDataRequest {
     LocNetIface& net_;
     Jitter jitter_;
     std::int32_t awake_ = kNotAwake;
-    std::array<const char*, 2> uncounted_ = {};  // the attempt's counters, until it counts
+    const char* begun_ = nullptr;  // counts the files that begin to come in this half of the day
 };
 
 }  // namespace geon_orbd

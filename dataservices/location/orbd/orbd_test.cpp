@@ -114,16 +114,26 @@ TEST(Assistance, ComesOnceBeforeTheTimeIsToldAndOnceWithIt) {
     });
 }
 
-// A battery that fails while a file comes: the next starts must not fetch it again and again.
-TEST(Assistance, AnAttemptCountsBeforeTheFileHasCome) {
+// A battery that fails while a file comes: the next starts must not fetch it again and again, and a
+// cold night must not use up the day.
+TEST(Assistance, AFileThatBeginsCountsForHalfADay) {
     run_client("", [](Web& web) {
+        const time_julian_type midnight{2026, 6, 1, 0, 5, 0, 0}, noon{2026, 6, 1, 12, 5, 0, 0};
+        ASSERT_TRUE(time_set_julian(&midnight));
         web.answers = {"HTTP/1.1 200 OK\r\ncontent-length: 5\r\n\r\nhe"};
         web.open_ms = 20'000;
         ask();
-        ASSERT_EQ(web.requests.size(), 1u);
-        EXPECT_EQ(OrbdNvItems().countToday(kUrl), 1u) << "what a restart would find";
-        sleep_ms(20'000);
+        constexpr char kMorning[] = "orbd_request_retry_am";
+        EXPECT_EQ(OrbdNvItems().countToday(kMorning), 1u) << "what a restart would find";
+        EXPECT_EQ(OrbdNvItems().countToday(kUrl), 0u) << "it has not failed yet";
+        for (int restart = 0; restart < 2; ++restart) OrbdNvItems().incrementToday(kMorning);
+        sleep_ms(600'000);
+        EXPECT_EQ(web.requests.size(), 1u);
         EXPECT_EQ(OrbdNvItems().countToday(kUrl), 1u) << "it has failed, and counts once";
+        ASSERT_TRUE(time_set_julian(&noon));
+        ask();
+        EXPECT_EQ(web.requests.size(), 2u);
+        EXPECT_EQ(injections(), 1);
     });
 }
 
