@@ -276,7 +276,7 @@ int Brant_DynamicObject_DefineResource(TarnStaticClient* client,
 int Brant_DynamicObject_CreateInstance(TarnStaticClient* client, int object, int instance) {
     if (client == nullptr || MGMTData_IsDynamic(client, object) != 0) return kFailed;
     Lwm2mCoreContext* core = TarnStaticClient_GetCore(client);
-    // A new one would take the place, and the values, of one that a bootstrap has cleared for now.
+    // A new one would take the place, and the values, of one that comes back when a bootstrap ends.
     if (MGMTData_CreateInstance(client, object, instance, nullptr, false) != nullptr ||
         Lwm2mCore_ComesBack(core, object, instance)) {
         AGENT_TRACE(ERROR, "Create Instance /%d/%d failed. Already exist.", object, instance);
