@@ -18,7 +18,9 @@ using enum ORBD_DOWNLOAD_STATUS;
 constexpr std::size_t kNone = std::string_view::npos;
 constexpr std::size_t kPieceBytes = 128, kMostBytes = 0x200000;
 constexpr std::uint32_t kAttemptsOfAServer = 2, kAttemptsOfAll = 6;  // a day
-constexpr std::uint32_t kHalfADay = 43'200;
+// Files that power cuts may break off in half a day, as a weak battery does each time: a cold night
+// must not take the warmer hours' files. They have begun, but are no attempts that have ended.
+constexpr std::uint32_t kBrokenFiles = 3, kHalfADay = 43'200;
 constexpr int kMostGets = 6;
 constexpr std::string_view kHeaderEnd = "\r\n\r\n";
 
@@ -162,18 +164,13 @@ Status OrbdDataRequest::download(DownloadType type, const ServerNames& servers,
         std::swap(urls[left - 1], urls[jitter_.below(left)]);
 
     const char* const all = is_integrity ? kIntegrityRequestRetry : kRequestRetry;
-    // A restart leaves only this count. By half a day: where a weak battery fails each time that a
-    // file comes, a cold night must not take the warmer hours' attempts.
-    Text begun;
-    begun << all << (LocOSIface::timeOfDaySeconds() / kHalfADay % 2 == 0 ? "_am" : "_pm");
-    if (!begun.ok()) return kNoMemory;
-    begun_ = begun.c_str();
+    begun_ = kBegunFiles[is_integrity][LocOSIface::timeOfDaySeconds() / kHalfADay % 2];
     Status status = kOverLimits;
     for (const Text& url : std::span(urls, count)) {
         LOC_LOG(HIGH, "request type: %d, trying server %s...", int(type), url.c_str());
         if (!isWithinLimit(url.c_str(), kAttemptsOfAServer, type) ||
             !isWithinLimit(all, kAttemptsOfAll, type) ||
-            !isWithinLimit(begun_, kAttemptsOfAll / 2, type)) {
+            !isWithinLimit(begun_, kBrokenFiles + items_.countToday(all), type)) {
             LOC_LOG(HIGH, "no attempt is left today for %s", url.c_str());
             continue;
         }

@@ -33,7 +33,7 @@ class OrbdDataRequest {
     LocNetIface& net_;
     Jitter jitter_;
     std::int32_t awake_ = kNotAwake;
-    const char* begun_ = nullptr;  // counts the files that begin to come in this half of the day
+    const char* begun_ = nullptr;  // one of `kBegunFiles`
 };
 
 }  // namespace geon_orbd

@@ -16,6 +16,10 @@ inline constexpr char kRequestRate[] = "orbd_request_rate";
 inline constexpr char kIntegrityRequestRate[] = "orbd_int_request_rate";
 inline constexpr char kRequestRetry[] = "orbd_request_retry";
 inline constexpr char kIntegrityRequestRetry[] = "orbd_int_request_retry";
+// Of assistance and of integrity files that have begun to come, before noon (UTC) and after it.
+inline constexpr const char* kBegunFiles[][2] = {
+    {"orbd_request_retry_am", "orbd_request_retry_pm"},
+    {"orbd_int_request_retry_am", "orbd_int_request_retry_pm"}};
 
 class OrbdNvItems : public LocNvItems {
   public:

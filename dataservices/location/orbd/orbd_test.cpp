@@ -123,10 +123,10 @@ TEST(Assistance, AFileThatBeginsCountsForHalfADay) {
         web.answers = {"HTTP/1.1 200 OK\r\ncontent-length: 5\r\n\r\nhe"};
         web.open_ms = 20'000;
         ask();
-        constexpr char kMorning[] = "orbd_request_retry_am";
-        EXPECT_EQ(OrbdNvItems().countToday(kMorning), 1u) << "what a restart would find";
+        const char* const morning = kBegunFiles[0][0];
+        EXPECT_EQ(OrbdNvItems().countToday(morning), 1u) << "what a restart would find";
         EXPECT_EQ(OrbdNvItems().countToday(kUrl), 0u) << "it has not failed yet";
-        for (int restart = 0; restart < 2; ++restart) OrbdNvItems().incrementToday(kMorning);
+        for (int restart = 0; restart < 3; ++restart) OrbdNvItems().incrementToday(morning);
         sleep_ms(600'000);
         EXPECT_EQ(web.requests.size(), 1u);
         EXPECT_EQ(OrbdNvItems().countToday(kUrl), 1u) << "it has failed, and counts once";
@@ -391,6 +391,14 @@ TEST(Assistance, EveryAnswerHasItsStatus) {
         for (const int status : {0, 0, 7}) {
             EXPECT_EQ(int(request.download(DownloadType::kAssistance, servers, &body)), status);
         }
+        std::strcpy(servers.names[1], (kUrl + "?key=2"s).c_str());
+        std::strcpy(servers.names[2], (kUrl + "?key=3"s).c_str());
+        web.answers.assign(4, "HTTP/1.1 200 OK\r\nContent-Length: 6\r\n\r\nhello");
+        for (const int status : {6, 6, 7}) {
+            EXPECT_EQ(int(request.download(DownloadType::kAssistance, servers, &body)), status);
+        }
+        EXPECT_EQ(web.requests.size(), 6u) << "all in one half of the day";
+        servers.names[1][0] = servers.names[2][0] = '\0';
         config.throttle = 0;
         for (const auto& one : cases) {
             SCOPED_TRACE(one.answers[0].substr(0, 70));
