@@ -18,7 +18,7 @@ enum M2MB_NET_EVENT : std::uint32_t {
     M2MB_NET_CELLS = 4,
     M2MB_NET_NETWORKS = 5,
     M2MB_NET_REGISTRATION = 6,
-    M2MB_NET_REGISTRATION_IND = 7,  // M2MB_NET_REGISTRATION_T, unasked
+    M2MB_NET_REGISTRATION_IND = 7,  // M2MB_NET_REGISTRATION_T, at each change
     M2MB_NET_EDRX = 8,
     M2MB_NET_EDRX_SET = 9,      // M2MB_NET_OUTCOME_T
     M2MB_NET_IND_ENABLED = 10,  // likewise
@@ -46,7 +46,7 @@ struct M2MB_NET_EUTRAN_SIGNAL_T {
 struct M2MB_NET_SIGNAL_T {
     std::uint8_t error;
     M2MB_NET_RAT rat;
-    std::int8_t dbm;
+    std::int8_t dbm;  // 0 without a signal, where `rat` is M2MB_NET_NO_RAT
     std::uint8_t unused;
     std::uint8_t more_size;
     const void* more;  // one of the two above, or null
