@@ -18,9 +18,10 @@ using enum ORBD_DOWNLOAD_STATUS;
 constexpr std::size_t kNone = std::string_view::npos;
 constexpr std::size_t kPieceBytes = 128, kMostBytes = 0x200000;
 constexpr std::uint32_t kAttemptsOfAServer = 2, kAttemptsOfAll = 6;  // a day
-// Files that power cuts may break off in half a day, as a weak battery does each time: a cold night
-// must not take the warmer hours' files. They have begun, but are no attempts that have ended.
-constexpr std::uint32_t kBrokenFiles = 3, kHalfADay = 43'200;
+// Power cuts may break off three files in a row, and then one each three hours. A weak battery
+// breaks off each one: a cold night must leave the warmer hours theirs, whenever in the UTC day it
+// falls.
+constexpr std::uint32_t kMostBrokenFiles = 3, kSecondsForABrokenFile = 10'800;
 constexpr int kMostGets = 6;
 constexpr std::string_view kHeaderEnd = "\r\n\r\n";
 
@@ -164,14 +165,14 @@ Status OrbdDataRequest::download(DownloadType type, const ServerNames& servers,
         std::swap(urls[left - 1], urls[jitter_.below(left)]);
 
     const char* const all = is_integrity ? kIntegrityRequestRetry : kRequestRetry;
-    begun_ = kBegunFiles[is_integrity][LocOSIface::timeOfDaySeconds() / kHalfADay % 2];
+    broken_ = kBrokenFiles[is_integrity];
     Status status = kOverLimits;
     for (const Text& url : std::span(urls, count)) {
         LOC_LOG(HIGH, "request type: %d, trying server %s...", int(type), url.c_str());
         if (!isWithinLimit(url.c_str(), kAttemptsOfAServer, type) ||
             !isWithinLimit(all, kAttemptsOfAll, type) ||
-            !isWithinLimit(begun_, kBrokenFiles + items_.countToday(all), type)) {
-            LOC_LOG(HIGH, "no attempt is left today for %s", url.c_str());
+            secondsForBrokenFiles() > (kMostBrokenFiles - 1) * kSecondsForABrokenFile) {
+            LOC_LOG(HIGH, "no attempt is left for now for %s", url.c_str());
             continue;
         }
         status = downloadWithRedirects(url.c_str(), type, region, body);
@@ -228,12 +229,22 @@ Status OrbdDataRequest::get(const Address& address, loc::List<char>* body, Text*
     status = response.readHeader();
     if (status == kRedirect) return response.readLocation(address, location);
     if (status == kSuccess) {
-        countOne(begun_);
+        // Until it has ended, a file counts as broken.
+        const std::uint64_t before = items_.readNumber(broken_, 0);
+        items_.saveNumber(
+            broken_, OrbdNvItems::seconds() + secondsForBrokenFiles() + kSecondsForABrokenFile);
         status = response.readBody(body);
+        items_.saveNumber(broken_, before);
     }
     if (status == kSuccess && agent.carriesVersion)
         items_.saveItem(kImageVersion, loc::product::kSoftwareVersion);
     return status;
+}
+
+// Until none of them counts. What is longer than possible comes from a clock that was set since.
+std::uint32_t OrbdDataRequest::secondsForBrokenFiles() const {
+    const std::uint32_t left = items_.readNumber(broken_, 0) - OrbdNvItems::seconds();
+    return config_.throttle && left <= kMostBrokenFiles * kSecondsForABrokenFile ? left : 0;
 }
 
 }  // namespace geon_orbd

@@ -27,13 +27,14 @@ class OrbdDataRequest {
     Status downloadWithRedirects(const char* url, DownloadType type, Region region,
                                  loc::List<char>* body);
     Status get(const Address& address, loc::List<char>* body, Text* location);
+    std::uint32_t secondsForBrokenFiles() const;
 
     const OrbdConfig& config_;
     OrbdNvItems& items_;
     LocNetIface& net_;
     Jitter jitter_;
     std::int32_t awake_ = kNotAwake;
-    const char* begun_ = nullptr;  // one of `kBegunFiles`
+    const char* broken_ = nullptr;  // one of `kBrokenFiles`
 };
 
 }  // namespace geon_orbd

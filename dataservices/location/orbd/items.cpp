@@ -20,15 +20,16 @@ struct Key {
     char text[288] = "";
 };
 
-// Until the time is told, a day of the clock for stored ages, which each power-on without a battery
-// begins anew.
 std::uint64_t today() {
     constexpr std::uint32_t kDay = 86'400;
-    return (LocOSIface::isTimeValid() ? LocOSIface::timeOfDaySeconds() : LocOSIface::rtcSeconds()) /
-           kDay;
+    return OrbdNvItems::seconds() / kDay;
 }
 
 }  // namespace
+
+std::uint32_t OrbdNvItems::seconds() {
+    return LocOSIface::isTimeValid() ? LocOSIface::timeOfDaySeconds() : LocOSIface::rtcSeconds();
+}
 
 std::uint32_t OrbdNvItems::countToday(const char* counter) const {
     const std::uint64_t now = today();

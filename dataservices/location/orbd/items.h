@@ -16,14 +16,16 @@ inline constexpr char kRequestRate[] = "orbd_request_rate";
 inline constexpr char kIntegrityRequestRate[] = "orbd_int_request_rate";
 inline constexpr char kRequestRetry[] = "orbd_request_retry";
 inline constexpr char kIntegrityRequestRetry[] = "orbd_int_request_retry";
-// Of assistance and of integrity files that have begun to come, before noon (UTC) and after it.
-inline constexpr const char* kBegunFiles[][2] = {
-    {"orbd_request_retry_am", "orbd_request_retry_pm"},
-    {"orbd_int_request_retry_am", "orbd_int_request_retry_pm"}};
+// When none of the assistance and integrity files that power cuts have broken off will count.
+inline constexpr const char* kBrokenFiles[] = {"orbd_broken_files", "orbd_int_broken_files"};
 
 class OrbdNvItems : public LocNvItems {
   public:
     OrbdNvItems() : LocNvItems("/location/readonly/orbd_nv_items.db") {}
+
+    // The time of day. Until it is told, the clock for stored ages, which each power-on without a
+    // backup battery puts on by half a day or more.
+    static std::uint32_t seconds();
 
     std::uint32_t readTime(const char* name) const { return readNumber(name, kLocNoTime); }
 

@@ -6,6 +6,7 @@
 #include "dataservices/iot_app/psm/client/testing.h"
 #include "dataservices/location/net/testing.h"
 #include "dataservices/location/orbd/client.h"
+#include "dataservices/location/store/loc_misc_utils.h"
 #include "dataservices/location/store/store.h"
 #include "platform/bytes/bytes.h"
 #include "platform/tls/testing.h"
@@ -114,25 +115,30 @@ TEST(Assistance, ComesOnceBeforeTheTimeIsToldAndOnceWithIt) {
     });
 }
 
-// A battery that fails while a file comes: the next starts must not fetch it again and again, and a
-// cold night must not use up the day.
-TEST(Assistance, AFileThatBeginsCountsForHalfADay) {
+// As a weak battery does at each start. What is in flash while a file comes is what the next start
+// finds.
+TEST(Assistance, FilesThatPowerCutsBreakOffComeSeldomThen) {
     run_client("", [](Web& web) {
-        const time_julian_type midnight{2026, 6, 1, 0, 5, 0, 0}, noon{2026, 6, 1, 12, 5, 0, 0};
-        ASSERT_TRUE(time_set_julian(&midnight));
-        web.answers = {"HTTP/1.1 200 OK\r\ncontent-length: 5\r\n\r\nhe"};
         web.open_ms = 20'000;
+        const auto break_off = [&] {
+            constexpr char kItems[] = "/location/readonly/orbd_nv_items.db";
+            web.answers = {"HTTP/1.1 200 OK\r\ncontent-length: 5\r\n\r\nhe"};
+            ask();
+            loc::List<char> items;
+            ASSERT_EQ(loc_util_read_file(kItems, &items), 0);
+            sleep_ms(20'000);
+            put(kItems, loc::view(items));
+        };
+        for (int start = 0; start < 5; ++start) break_off();
+        EXPECT_EQ(web.requests.size(), 3u);
+        for (int hours = 0; hours < 12; hours += 3) {
+            sleep_ms(3 * 3'600'000);
+            for (int start = 0; start < 2; ++start) break_off();
+        }
+        EXPECT_EQ(web.requests.size(), 7u);
+        sleep_ms(3 * 3'600'000);
+        web.answers.clear();
         ask();
-        const char* const morning = kBegunFiles[0][0];
-        EXPECT_EQ(OrbdNvItems().countToday(morning), 1u) << "what a restart would find";
-        EXPECT_EQ(OrbdNvItems().countToday(kUrl), 0u) << "it has not failed yet";
-        for (int restart = 0; restart < 3; ++restart) OrbdNvItems().incrementToday(morning);
-        sleep_ms(600'000);
-        EXPECT_EQ(web.requests.size(), 1u);
-        EXPECT_EQ(OrbdNvItems().countToday(kUrl), 1u) << "it has failed, and counts once";
-        ASSERT_TRUE(time_set_julian(&noon));
-        ask();
-        EXPECT_EQ(web.requests.size(), 2u);
         EXPECT_EQ(injections(), 1);
     });
 }
