@@ -154,6 +154,7 @@ std::uint32_t OrbdClient::shortDelay(std::uint32_t retries) {
 
 // Counts the failure.
 std::uint32_t OrbdClient::retryDelay(Activity& activity, Status status, bool holdsBack) {
+    if (status == Status::kTooManyBroken) return kSecondsForABrokenFile;  // then one may come
     if (status <= Status::kNoConnection) {
         return activity.retries++ < config_.retryCap ? kNoNetworkDelaySeconds : config_.retryLong;
     }

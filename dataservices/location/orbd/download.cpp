@@ -21,7 +21,7 @@ constexpr std::uint32_t kAttemptsOfAServer = 2, kAttemptsOfAll = 6;  // a day
 // Power cuts may break off three files in a row, and then one each three hours. A weak battery
 // breaks off each one: a cold night must leave the warmer hours theirs, whenever in the UTC day it
 // falls.
-constexpr std::uint32_t kMostBrokenFiles = 3, kSecondsForABrokenFile = 10'800;
+constexpr std::uint32_t kMostBrokenFiles = 3;
 constexpr int kMostGets = 6;
 constexpr std::string_view kHeaderEnd = "\r\n\r\n";
 
@@ -166,13 +166,15 @@ Status OrbdDataRequest::download(DownloadType type, const ServerNames& servers,
 
     const char* const all = is_integrity ? kIntegrityRequestRetry : kRequestRetry;
     broken_ = kBrokenFiles[is_integrity];
+    if (secondsForBrokenFiles() > (kMostBrokenFiles - 1) * kSecondsForABrokenFile) {
+        return kTooManyBroken;
+    }
     Status status = kOverLimits;
     for (const Text& url : std::span(urls, count)) {
         LOC_LOG(HIGH, "request type: %d, trying server %s...", int(type), url.c_str());
         if (!isWithinLimit(url.c_str(), kAttemptsOfAServer, type) ||
-            !isWithinLimit(all, kAttemptsOfAll, type) ||
-            secondsForBrokenFiles() > (kMostBrokenFiles - 1) * kSecondsForABrokenFile) {
-            LOC_LOG(HIGH, "no attempt is left for now for %s", url.c_str());
+            !isWithinLimit(all, kAttemptsOfAll, type)) {
+            LOC_LOG(HIGH, "no attempt is left today for %s", url.c_str());
             continue;
         }
         status = downloadWithRedirects(url.c_str(), type, region, body);

@@ -18,6 +18,7 @@ inline constexpr char kRequestRetry[] = "orbd_request_retry";
 inline constexpr char kIntegrityRequestRetry[] = "orbd_int_request_retry";
 // When none of the assistance and integrity files that power cuts have broken off will count.
 inline constexpr const char* kBrokenFiles[] = {"orbd_broken_files", "orbd_int_broken_files"};
+inline constexpr std::uint32_t kSecondsForABrokenFile = 10'800;
 
 class OrbdNvItems : public LocNvItems {
   public:

@@ -132,14 +132,13 @@ TEST(Assistance, FilesThatPowerCutsBreakOffComeSeldomThen) {
         for (int start = 0; start < 5; ++start) break_off();
         EXPECT_EQ(web.requests.size(), 3u);
         for (int hours = 0; hours < 12; hours += 3) {
-            sleep_ms(3 * 3'600'000);
+            ASSERT_TRUE(time_set_ms(time_get_ms_u64() + 3 * 3'600'000));
             for (int start = 0; start < 2; ++start) break_off();
         }
         EXPECT_EQ(web.requests.size(), 7u);
-        sleep_ms(3 * 3'600'000);
         web.answers.clear();
-        ask();
-        EXPECT_EQ(injections(), 1);
+        sleep_ms(4 * 3'600'000);
+        EXPECT_EQ(injections(), 1) << "a start that lasts";
     });
 }
 

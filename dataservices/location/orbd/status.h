@@ -21,6 +21,7 @@ enum class ORBD_DOWNLOAD_STATUS : std::uint8_t {
     kRedirect = 11,       // never reported
     kClientError = 12,
     kServerError = 13,
+    kTooManyBroken = 14,  // files that power cuts have broken off
 };
 using Status = ORBD_DOWNLOAD_STATUS;
 
