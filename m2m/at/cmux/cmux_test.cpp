@@ -305,7 +305,7 @@ TEST(Cmux, RepeatsItsFlowControlUntilTheHostAnswers) {
         ask(1, "AT#SLOW\r");
         for (int i = 0; i < 35; ++i) deliver(uih(1, std::string(120, ' ')), 1);
         deliver("", 5000);
-        const std::string stop = hex("e3 05 07 05"), go_on = hex("e3 05 07 0d");
+        const std::string stop = hex("e3 05 07 07"), go_on = hex("e3 05 07 0d");
         EXPECT_EQ(stop + stop + stop + stop, heard(0));
         m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0);
         deliver("", 400);

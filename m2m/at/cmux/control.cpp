@@ -38,7 +38,7 @@ void empty_rings(cmux_dlc& channel) {
     channel.received.drop(channel.received.used());
     channel.to_send.drop(channel.to_send.used());
     channel.receive_armed = true;
-    channel.status |= kRtr;
+    channel.show_room(true);
 }
 
 // ---- Messages

@@ -56,8 +56,10 @@ struct cmux_dlc : Link {
     bool completion_wanted = false;
 
     std::uint32_t lower_port() const { return HW_ASC_CMUX1 + dlci - 1; }
+    // Some hosts heed only one of the two bits.
+    void show_room(bool on) { status = on ? (status | kRtr) & ~kFc : (status & ~kRtr) | kFc; }
     void let_host_send(bool on) {
-        status = on ? status | kRtr : status & ~kRtr;
+        show_room(on);
         answer_passes = kMostRepeats * kAnswerPasses;
     }
     bool is_blocked() const {
