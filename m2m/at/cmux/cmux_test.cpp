@@ -458,7 +458,10 @@ TEST(Cmux, TellsAChannelsUserWhatHappens) {
         VSD_RxFlush(VSD_UPORT_TRACE);
         EXPECT_EQ(0, CMux_RxQue(4));
 
-        CMUX_SetLines(4, 2, 0, 1, 2);
+        CMUX_SetLines(4, 0, 2, 2, 2);
+        deliver("");
+        EXPECT_EQ(hex("e3 05 13 87"), heard(0)) << "without RTR it also tells FC";
+        CMUX_SetLines(4, 1, 0, 1, 2);
         deliver(disc(4));
         EXPECT_EQ(hex("e3 05 13 89"), heard(0));
         EXPECT_EQ("4:0 ", events);

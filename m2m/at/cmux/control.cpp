@@ -38,7 +38,7 @@ void empty_rings(cmux_dlc& channel) {
     channel.received.drop(channel.received.used());
     channel.to_send.drop(channel.to_send.used());
     channel.receive_armed = true;
-    channel.show_room(true);
+    channel.status |= kRtr;
 }
 
 // ---- Messages
@@ -69,7 +69,7 @@ void take_answer(Bytes value) {
     const std::uint8_t status = in.u8();
     if (!in.ok() || dlci > kLastDlci) return;
     cmux_dlc& channel = engine.channels[dlci];
-    if (status == (channel.status | kLastOctet)) channel.answer_passes = 0;
+    if (status == channel.status_octet()) channel.answer_passes = 0;
 }
 
 void CMuxDoMCC_Test(Bytes message) { send_back(message); }
@@ -181,7 +181,7 @@ void send_status(cmux_dlc& channel) {
     channel.msc_pending = false;
     const std::uint8_t message[] = {command(kMsc), length_octet(2),
                                     std::uint8_t(address_of(channel.dlci) | kCommand),
-                                    std::uint8_t(channel.status | kLastOctet)};
+                                    channel.status_octet()};
     send_message(message);
 }
 

@@ -56,10 +56,12 @@ struct cmux_dlc : Link {
     bool completion_wanted = false;
 
     std::uint32_t lower_port() const { return HW_ASC_CMUX1 + dlci - 1; }
-    // Some hosts heed only one of the two bits.
-    void show_room(bool on) { status = on ? (status | kRtr) & ~kFc : (status & ~kRtr) | kFc; }
+    // As the host gets it: some hosts heed only FC, others only RTR.
+    std::uint8_t status_octet() const {
+        return status | kLastOctet | ((status & kRtr) != 0 ? 0 : kFc);
+    }
     void let_host_send(bool on) {
-        show_room(on);
+        status = on ? status | kRtr : status & ~kRtr;
         answer_passes = kMostRepeats * kAnswerPasses;
     }
     bool is_blocked() const {
