@@ -280,6 +280,28 @@ TEST(Http, GivesASilentServerUp) {
     });
 }
 
+// The socket takes it at once, and a slow peer or network more than the time-out to carry it away.
+TEST(Http, CountsNoSilenceWhileARequestLeaves) {
+    run([](const Socket& listener) {
+        Session session(0, 10'000, 60'000);
+        httpc_config quick{};
+        quick.chunk_bytes = 16'000;
+        quick.chunk_delay_ms = 1;
+        EXPECT_EQ(dxi_Net_HTTPc_Configure(session, &quick), 0);
+        const Socket server = connect(session, listener);
+        const std::string body(60'000, 'b');
+        dxi_Net_HTTPc_Set_Body(session, body.data(), body.size());
+        const Task serving([&] {
+            std::size_t count = 0;
+            for (; count < body.size(); testing_kernel::sleep_ms(1000)) {
+                count += server.receive(0, 4000).size();
+            }
+            server.send(kEmpty);
+        });
+        EXPECT_EQ(session.fetch("/", kPost).state, kComplete);
+    });
+}
+
 // Neither the request nor the stop of the client waits for ever, and others go on.
 TEST(Http, EndsARequestThatATlsServerDoesNotRead) {
     net::hooks.httpc_init = httpc_init;

@@ -149,8 +149,15 @@ void for_each_pending(Client& client, Visit visit) {
     }
 }
 
+// A slow network may need longer than the time-out for what the socket has taken at once.
+bool is_leaving(Session& session) {
+    const std::uint32_t before = std::exchange(session.unacknowledged, session.stream.waiting());
+    return session.unacknowledged < before;
+}
+
 void check_timeout(Session& session, std::uint64_t now) {
     if (session.timeout_ms == 0) return;
+    if (is_leaving(session)) session.last_activity = now;
     if (now < session.last_activity + session.timeout_ms * kKronCountsPerMs) return;
     MSG(kMsgError, "HTTP session[%d] - timer lasttick[%d], currtick[%d]\n", session.index,
         static_cast<int>(session.last_activity), static_cast<int>(now));

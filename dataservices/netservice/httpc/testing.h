@@ -17,8 +17,9 @@ struct Response {
 
 class Session {
   public:
-    explicit Session(ssl_obj_hndl object = 0, std::uint32_t timeout_ms = 0)
-        : handle_(dxi_Net_HTTPc_New_sess(timeout_ms, object, collect, this, 5000, 64)) {}
+    explicit Session(ssl_obj_hndl object = 0, std::uint32_t timeout_ms = 0,
+                     std::uint16_t body_size = 5000)
+        : handle_(dxi_Net_HTTPc_New_sess(timeout_ms, object, collect, this, body_size, 64)) {}
     Session(const Session&) = delete;
     ~Session() { dxi_Net_HTTPc_Free_sess(handle_); }
     operator httpc_sess() const { return handle_; }
