@@ -293,8 +293,9 @@ TEST(Http, CountsNoSilenceWhileARequestLeaves) {
         dxi_Net_HTTPc_Set_Body(session, body.data(), body.size());
         const Task serving([&] {
             std::size_t count = 0;
-            for (; count < body.size(); testing_kernel::sleep_ms(1000)) {
+            for (int turn = 0; count < body.size(); ++turn) {
                 count += server.receive(0, 4000).size();
+                testing_kernel::sleep_ms(turn == 5 ? 20'000 : 1000);  // as behind a lost packet
             }
             server.send(kEmpty);
         });

@@ -14,7 +14,8 @@
 namespace httpc {
 
 inline constexpr unsigned kSessions = 4;
-inline constexpr std::uint32_t kRequestSent = 2;  // the bit of `Client::event`
+inline constexpr std::uint32_t kRequestSent = 2;          // the bit of `Client::event`
+inline constexpr std::uint32_t kLongestStallMs = 60'000;  // of a request on its way
 
 // The body or the fields of the next request.
 struct Prepared {

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::uint32_t kTargetSlack = 258;    // beyond the URL's own length
 constexpr std::uint32_t kRequestSlack = 1024;  // beyond the body and the fields
-constexpr std::uint32_t kRetryDelayMs = 1000, kLongestStallMs = 60'000;
+constexpr std::uint32_t kRetryDelayMs = 1000;
 constexpr std::uint16_t kPlainPort = 80, kSecurePort = 443;
 
 constexpr std::string_view kMethods[] = {"GET", "POST", "PUT", "PATCH", "HEAD", "CONNECT"};
@@ -178,6 +178,9 @@ int httpc_send_request(Session& session, Command command, std::string_view targe
         command);
     session.parser = Parser(index, {session.header.data(), session.header.size()}, command);
     session.last_activity = kron_sysclock_get_ticks();
+    // A part of it may have arrived already.
+    const std::uint32_t length = out.written().size();
+    session.unacknowledged = session.stream.waiting() < length ? length : 0;
     session.has_lost_a_piece = false;
     session.is_pending = true;
     MSG(kMsgLow, "HTTP session[%d] - request command[%d] pending\n", index, command);

@@ -149,15 +149,20 @@ void for_each_pending(Client& client, Visit visit) {
     }
 }
 
-// A slow network may need longer than the time-out for what the socket has taken at once.
-bool is_leaving(Session& session) {
+// A slow network may need longer than the time-out for what the socket has taken at once. Behind a
+// lost packet nothing is acknowledged until that has gone the whole way again.
+void note_leaving(Session& session, std::uint64_t now) {
     const std::uint32_t before = std::exchange(session.unacknowledged, session.stream.waiting());
-    return session.unacknowledged < before;
+    if (session.unacknowledged >= before) return;
+    const std::uint32_t patience_ms = session.unacknowledged == 0
+                                          ? session.timeout_ms
+                                          : std::max(session.timeout_ms, kLongestStallMs);
+    session.last_activity = now + (patience_ms - session.timeout_ms) * kKronCountsPerMs;
 }
 
 void check_timeout(Session& session, std::uint64_t now) {
     if (session.timeout_ms == 0) return;
-    if (is_leaving(session)) session.last_activity = now;
+    note_leaving(session, now);
     if (now < session.last_activity + session.timeout_ms * kKronCountsPerMs) return;
     MSG(kMsgError, "HTTP session[%d] - timer lasttick[%d], currtick[%d]\n", session.index,
         static_cast<int>(session.last_activity), static_cast<int>(now));
