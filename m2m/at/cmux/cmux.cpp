@@ -1,6 +1,7 @@
 #include "m2m/at/cmux/cmux.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "core/buses/dsr/routine.h"
@@ -84,7 +85,9 @@ void receive() {
 void repeat_statuses() {
     for (cmux_dlc& channel : engine.data_channels()) {
         if (channel.answer_passes == 0) continue;
-        if (--channel.answer_passes % kAnswerPasses == 0) channel.msc_pending = true;
+        const std::uint32_t passes = ++channel.answer_passes;
+        if (passes >= kFirstRepeat && std::has_single_bit(passes)) channel.msc_pending = true;
+        if (passes == kLastRepeat) channel.answer_passes = 0;
     }
 }
 

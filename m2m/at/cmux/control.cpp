@@ -39,6 +39,7 @@ void empty_rings(cmux_dlc& channel) {
     channel.to_send.drop(channel.to_send.used());
     channel.receive_armed = true;
     channel.status |= kRtr;
+    channel.answer_passes = 0;
 }
 
 // ---- Messages

@@ -14,8 +14,9 @@ namespace cmux {
 
 inline constexpr std::uint32_t kLastDlci = 4;
 inline constexpr std::uint32_t kTransmitRing = 2048;
-inline constexpr std::uint32_t kAnswerPasses = 30;  // then a status is repeated,
-inline constexpr std::uint32_t kMostRepeats = 3;    // as some hosts answer none
+// A status without an answer is repeated, each time after twice as many passes: noise may last for
+// minutes, and some hosts answer none.
+inline constexpr std::uint32_t kFirstRepeat = 1 << 5, kLastRepeat = 1 << 15;
 
 // Bits of a V.24 status
 inline constexpr std::uint8_t kFc = 0x02, kRtc = 0x04, kRtr = 0x08, kIc = 0x40, kDv = 0x80;
@@ -27,7 +28,7 @@ struct Link {
     std::uint8_t status_sent = 0;
     std::uint8_t host_status = 0;  // until the host tells it, which some hosts never do
     bool msc_pending = true;
-    std::uint32_t answer_passes = 0;  // while the host may still answer that it is to stop or go on
+    std::uint32_t answer_passes = 0;  // since it told the host to stop or go on, until an answer
 };
 
 struct cmux_dlc : Link {
@@ -62,7 +63,7 @@ struct cmux_dlc : Link {
     }
     void let_host_send(bool on) {
         status = on ? status | kRtr : status & ~kRtr;
-        answer_passes = kMostRepeats * kAnswerPasses;
+        answer_passes = 1;
     }
     bool is_blocked() const {
         const bool is_ready =
