@@ -120,6 +120,49 @@ TEST(HttpRequests, ADisconnectDropsWhatIsOnItsWayToTheModule) {
     });
 }
 
+TEST(HttpRequests, AModuleSlowerThanTheServerGetsAllOfAResponse) {
+    std::string chunks;
+    for (int i = 0; i < 1300; ++i) chunks += "1\r\na\r\n";
+    const struct {
+        const char* header;
+        std::string piece;
+        int pieces;
+        std::uint32_t callback_ms;
+        std::size_t length;
+    } kCases[] = {
+        // More than the pool holds, more than calls can wait, and that in one read.
+        {"Content-Length: 60000", std::string(60000, 'a'), 1, 5000, 60000},
+        {"Content-Length: 800", "aa", 400, 100, 800},
+        {"Transfer-Encoding: chunked", chunks + "0\r\n\r\n", 1, 100, 1300},
+    };
+    run([&](Guest& guest, const Socket& listener) {
+        const int session = guest.ask(66269, 3000, 0, guest.memory->routine, 7, 64, 64, 0);
+        ASSERT_TRUE(modules::call(guest.id(), guest.memory->offer_region,
+                                  {dxi::to_word(session), net::kRegionHttp}, nullptr));
+        for (const auto& one : kCases) {
+            std::size_t heard = 0;
+            int state = httpc::kMore;
+            guest.on_call = [&] {
+                heard += reinterpret_cast<const httpc_response*>(guest.calls.back()[2])->length;
+                state = guest.calls.back()[1];
+                testing_kernel::sleep_ms(one.callback_ms);
+            };
+            ASSERT_EQ(guest.ask(66271, session, guest.put("127.0.0.1"), 80), 0);
+            ASSERT_EQ(guest.ask(66273, session, 1, guest.put("/")), 0);
+            const Socket server = listener.accept();
+            server.send("HTTP/1.1 200 OK\r\n"s + one.header + "\r\n\r\n");
+            for (int i = 0; i < one.pieces; ++i) {
+                server.send(one.piece);
+                testing_kernel::sleep_ms(20);
+            }
+            testing_kernel::sleep_ms(100'000);
+            EXPECT_EQ(state, httpc::kComplete) << one.header;
+            EXPECT_EQ(heard, one.length) << one.header;
+            EXPECT_EQ(guest.ask(66272, session), 0);
+        }
+    });
+}
+
 TEST(HttpRequests, AStopThatWaitsForARequestHoldsUpNobodyElse) {
     run([](Guest& guest, const Socket& listener) {
         const int slow = new_session(guest), quick = new_session(guest);

@@ -1,4 +1,5 @@
 // The task that waits for the responses of all sessions, and hands them to the callbacks.
+#include "core/kernel/module/module.h"
 #include "core/kernel/time_counts.h"
 #include "dataservices/netservice/httpc/inner.h"
 #include "dataservices/netservice/regions/regions.h"
@@ -55,21 +56,35 @@ State deliver_to_module(Session& session, State state, const httpc_response& res
     return state;
 }
 
-// A module that has no room for another piece gets some time to release the last one. The rest of
-// the response waits in the socket.
-bool may_read(const Session& session) {
-    if (session.module == 0 || session.last_delivery == 0 ||
-        kron_sysclock_get_ticks() - session.last_delivery >= kLongestRestMs * kKronCountsPerMs) {
-        return true;
-    }
+bool has_room(const Session& session, std::uint32_t size) {
     const auto region = net_utils_find_shm_region(session.handle, net::kRegionHttp, session.module);
-    constexpr std::uint32_t kMostBytes = sizeof(httpc_response) + kLargestPiece + 2;
     void* block = nullptr;
-    if (!region || net::region_allocate(*region, kMostBytes, &block) != net::kRegionOk) {
-        return false;
-    }
+    if (!region || net::region_allocate(*region, size, &block) != net::kRegionOk) return false;
     net::region_release(*region, block);
     return true;
+}
+
+// A module that has no room for another piece, or whose callbacks are behind, gets as long as they
+// take and some time more. The rest of the response waits in the socket.
+bool may_read(Session& session) {
+    if (session.module == 0) return true;
+    if (!modules::is_behind(session.module) &&
+        has_room(session, sizeof(httpc_response) + kLargestPiece + 2)) {
+        return true;
+    }
+    const std::uint64_t now = kron_sysclock_get_ticks();
+    if (modules::is_called(dxi::to_word(session.callback))) {
+        session.last_delivery = session.last_activity = now;  // it is not the server that is silent
+    }
+    return session.last_delivery == 0 ||
+           now - session.last_delivery >= kLongestRestMs * kKronCountsPerMs;
+}
+
+// Whether a module can get a chunk by itself, and then still the `rest` of what was read with it.
+bool may_divide(const Session& session, std::uint32_t chunk, std::uint32_t rest) {
+    constexpr std::uint32_t kRecords = 3 * (sizeof(httpc_response) + 20);  // theirs and the end's
+    return session.module == 0 ||
+           (!modules::is_behind(session.module) && has_room(session, chunk + rest + kRecords));
 }
 
 // The state that the callback has got: a module without room hears of that instead.
@@ -99,10 +114,25 @@ bool hand_over(Session& session, State wanted, std::string_view data = {}) {
 
 // ---- Reading
 
-void httpc_rsp_parse(Session& session, std::string_view input) {
+// Chunks that a module has no room for one by one are joined, at the front of what was read.
+void httpc_rsp_parse(Session& session, std::span<char> read) {
+    std::string_view input(read.data(), read.size());
+    std::size_t joined = 0;
+    const auto hand_over_joined = [&] {
+        const std::string_view data(read.data(), std::exchange(joined, 0));
+        return data.empty() || hand_over(session, kMore, data);
+    };
     while (const auto piece = session.parser.next(input)) {
-        if (!hand_over(session, piece->state, piece->data)) return;
+        const std::string_view data = piece->data;
+        if (piece->state == kMore && session.parser.is_chunked() &&
+            (joined != 0 || !may_divide(session, data.size(), input.size()))) {
+            std::memmove(&read[joined], data.data(), data.size());
+            joined += data.size();
+        } else if (!hand_over_joined() || !hand_over(session, piece->state, data)) {
+            return;
+        }
     }
+    hand_over_joined();
 }
 
 void note_close(Session& session) {

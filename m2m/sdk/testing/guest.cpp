@@ -8,7 +8,7 @@ namespace {
 
 guest::Memory memory;
 kernel::EventFlags flags;
-module::Region<4096> region;
+module::Region<32768> region;
 
 template <std::uint32_t Which>
 void routine(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d, std::uint32_t e) {
