@@ -133,12 +133,9 @@ std::uint32_t module_of(std::uint32_t callable) {
     return callables[offset / kCallSize].module;
 }
 
-bool is_called(std::uint32_t callable) {
-    const Module* module = find_module(module_of(callable));
-    if (module == nullptr) return false;
-    const Callback& callback = callables[(callable - address_of(0)) / kCallSize].callback;
-    return (module->current_call && module->current_call->callback == callback) ||
-           std::ranges::count(module->calls, callback, &Call::callback) != 0;
+bool has_waiting_calls(std::uint32_t id) {
+    const Module* module = find_module(id);
+    return module != nullptr && !module->calls.empty();
 }
 
 bool is_behind(std::uint32_t id) {

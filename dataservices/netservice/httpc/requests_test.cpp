@@ -122,7 +122,7 @@ TEST(HttpRequests, ADisconnectDropsWhatIsOnItsWayToTheModule) {
 
 TEST(HttpRequests, AModuleSlowerThanTheServerGetsAllOfAResponse) {
     std::string chunks;
-    for (int i = 0; i < 1300; ++i) chunks += "1\r\na\r\n";
+    for (int i = 0; i < 3000; ++i) chunks += "14\r\n" + std::string(20, 'a') + "\r\n";
     const struct {
         const char* header;
         std::string piece;
@@ -130,12 +130,16 @@ TEST(HttpRequests, AModuleSlowerThanTheServerGetsAllOfAResponse) {
         std::uint32_t callback_ms;
         std::size_t length;
     } kCases[] = {
-        // More than the pool holds, more than calls can wait, and that in one read.
+        // More than the pool holds, more than calls can wait, and both in a few reads.
         {"Content-Length: 60000", std::string(60000, 'a'), 1, 5000, 60000},
         {"Content-Length: 800", "aa", 400, 100, 800},
-        {"Transfer-Encoding: chunked", chunks + "0\r\n\r\n", 1, 100, 1300},
+        {"Transfer-Encoding: chunked", chunks + "0\r\n\r\n", 1, 100, 60000},
     };
     run([&](Guest& guest, const Socket& listener) {
+        const testing_http::Session silent;  // with it, time-outs are looked for all the time
+        ASSERT_EQ(dxi_Net_HTTPc_Connect(silent, "127.0.0.1", 80), 0);
+        ASSERT_EQ(dxi_Net_HTTPc_Request(silent, httpc::kGet, "/"), 0);
+        const Socket silent_server = listener.accept();
         const int session = guest.ask(66269, 3000, 0, guest.memory->routine, 7, 64, 64, 0);
         ASSERT_TRUE(modules::call(guest.id(), guest.memory->offer_region,
                                   {dxi::to_word(session), net::kRegionHttp}, nullptr));

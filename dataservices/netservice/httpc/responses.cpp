@@ -56,35 +56,27 @@ State deliver_to_module(Session& session, State state, const httpc_response& res
     return state;
 }
 
+// In the pool, and among the calls that may wait.
 bool has_room(const Session& session, std::uint32_t size) {
     const auto region = net_utils_find_shm_region(session.handle, net::kRegionHttp, session.module);
     void* block = nullptr;
-    if (!region || net::region_allocate(*region, size, &block) != net::kRegionOk) return false;
+    if (modules::is_behind(session.module) || !region ||
+        net::region_allocate(*region, size, &block) != net::kRegionOk) {
+        return false;
+    }
     net::region_release(*region, block);
     return true;
 }
 
-// A module that has no room for another piece, or whose callbacks are behind, gets as long as they
-// take and some time more. The rest of the response waits in the socket.
-bool may_read(Session& session) {
+// While a module has no room for another piece, the rest of the response waits in the socket. Once
+// no more calls wait, the last one gets some time to release its piece.
+bool may_read(const Session& session) {
     if (session.module == 0) return true;
-    if (!modules::is_behind(session.module) &&
-        has_room(session, sizeof(httpc_response) + kLargestPiece + 2)) {
-        return true;
-    }
-    const std::uint64_t now = kron_sysclock_get_ticks();
-    if (modules::is_called(dxi::to_word(session.callback))) {
-        session.last_delivery = session.last_activity = now;  // it is not the server that is silent
-    }
-    return session.last_delivery == 0 ||
-           now - session.last_delivery >= kLongestRestMs * kKronCountsPerMs;
-}
-
-// Whether a module can get a chunk by itself, and then still the `rest` of what was read with it.
-bool may_divide(const Session& session, std::uint32_t chunk, std::uint32_t rest) {
-    constexpr std::uint32_t kRecords = 3 * (sizeof(httpc_response) + 20);  // theirs and the end's
-    return session.module == 0 ||
-           (!modules::is_behind(session.module) && has_room(session, chunk + rest + kRecords));
+    const bool has_rested =
+        session.last_delivery == 0 ||
+        kron_sysclock_get_ticks() - session.last_delivery >= kLongestRestMs * kKronCountsPerMs;
+    return (has_rested && !modules::has_waiting_calls(session.module)) ||
+           has_room(session, sizeof(httpc_response) + kLargestPiece + 2);
 }
 
 // The state that the callback has got: a module without room hears of that instead.
@@ -116,23 +108,22 @@ bool hand_over(Session& session, State wanted, std::string_view data = {}) {
 
 // Chunks that a module has no room for one by one are joined, at the front of what was read.
 void httpc_rsp_parse(Session& session, std::span<char> read) {
+    // Of a chunk, of the joined ones behind it, and of the end.
+    constexpr std::uint32_t kRecords = 3 * (sizeof(httpc_response) + 20);
     std::string_view input(read.data(), read.size());
     std::size_t joined = 0;
-    const auto hand_over_joined = [&] {
-        const std::string_view data(read.data(), std::exchange(joined, 0));
-        return data.empty() || hand_over(session, kMore, data);
-    };
-    while (const auto piece = session.parser.next(input)) {
-        const std::string_view data = piece->data;
-        if (piece->state == kMore && session.parser.is_chunked() &&
-            (joined != 0 || !may_divide(session, data.size(), input.size()))) {
-            std::memmove(&read[joined], data.data(), data.size());
-            joined += data.size();
-        } else if (!hand_over_joined() || !hand_over(session, piece->state, data)) {
-            return;
+    for (;;) {
+        const auto piece = session.parser.next(input);
+        if (piece && piece->state == kMore && session.module != 0 && session.parser.is_chunked() &&
+            (joined != 0 || !has_room(session, piece->data.size() + input.size() + kRecords))) {
+            std::memmove(&read[joined], piece->data.data(), piece->data.size());
+            joined += piece->data.size();
+            continue;
         }
+        if (joined != 0 && !hand_over(session, kMore, {read.data(), joined})) return;
+        joined = 0;
+        if (!piece || !hand_over(session, piece->state, piece->data)) return;
     }
-    hand_over_joined();
 }
 
 void note_close(Session& session) {
@@ -205,8 +196,10 @@ void check_timeout(Session& session, std::uint64_t now) {
 void httpc_rsp_poll(Client& client) {
     const Lock lock(client.mutex);
     dxi_fdset readable{};
+    bool is_held_up[kSessions] = {};  // by its module: it is not the server that is silent
     for_each_pending(client, [&](Session& one) {
-        if (may_read(one)) dxi_fd_set(one.stream.socket, &readable);
+        is_held_up[one.index] = !may_read(one);
+        if (!is_held_up[one.index]) dxi_fd_set(one.stream.socket, &readable);
     });
     if (readable.count == 0) return;
     dxi_fdset failed = readable;  // the end of TLS shows as an error
@@ -222,7 +215,9 @@ void httpc_rsp_poll(Client& client) {
     if (now - client.last_scan < kScanMs * kKronCountsPerMs) return;
     client.last_scan = now;
     const std::uint64_t later = kron_sysclock_get_ticks();
-    for_each_pending(client, [=](Session& one) { check_timeout(one, later); });
+    for_each_pending(client, [&](Session& one) {
+        if (!is_held_up[one.index]) check_timeout(one, later);
+    });
 }
 
 }  // namespace
