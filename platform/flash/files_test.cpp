@@ -232,6 +232,24 @@ TEST(Files, AModuleWritesItsFileAnewAlsoWhereOthersHaveGrown) {
     EXPECT_EQ(fill("log", flash::kFileReserve / 16), 0);
 }
 
+TEST(Files, AFileOfItsFullLengthKeepsItsRoomWhereOthersGrow) {
+    const Folder folder;
+    static std::uint32_t module = 1;
+    flash::file_capacity(flash::kFileReserve + 4 * flash::kFileBlock);
+    flash::keep_file_reserve([] { return module; });
+    EXPECT_EQ(put("ring", ""), 0);
+    EXPECT_EQ(flash::truncate(Path("ring"), 3 * flash::kFileBlock), 0);
+    module = 2;
+    EXPECT_EQ(put("log", "x"), 0);
+    EXPECT_EQ(put("more", "x"), 1028);
+
+    module = 1;
+    flash::forget_module(module);
+    flash::FilePtr ring;
+    EXPECT_EQ(flash::open(Path("ring"), {}, &ring), 0);
+    EXPECT_EQ(flash::write(*ring, 2 * flash::kFileBlock, "record", 6), 0);
+}
+
 // As of one that notes each event in a file of its own, for months.
 TEST(Files, AModuleMakesAsManyAsItHasBlocksAlsoEmptyOnes) {
     const Folder folder;
