@@ -2,6 +2,7 @@
 
 #include <mbedtls/oid.h>
 #include <mbedtls/pem.h>
+#include <mbedtls/pkcs5.h>
 #include <mbedtls/platform_util.h>
 
 #include <algorithm>
@@ -104,6 +105,7 @@ Conversion key_fault(int error, Bytes key) {
         {MBEDTLS_ERR_PK_UNKNOWN_PK_ALG, kKeyUnsupported},
         {MBEDTLS_ERR_PK_UNKNOWN_NAMED_CURVE, kKeyUnsupported},
         {MBEDTLS_ERR_PEM_UNKNOWN_ENC_ALG, kEncryptionUnsupported},
+        {MBEDTLS_ERR_PKCS5_FEATURE_UNAVAILABLE, kEncryptionUnsupported},
         {MBEDTLS_ERR_PK_FEATURE_UNAVAILABLE, kEncryptionUnsupported},
         {MBEDTLS_ERR_PK_KEY_INVALID_VERSION, kKeyVersionUnsupported},
     };

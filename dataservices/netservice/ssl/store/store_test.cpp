@@ -205,6 +205,8 @@ TEST(Store, ConvertsCertificatesOrSaysWhyNot) {
         {own.certificate, locked, nullptr, -2996},
         {own.certificate, locked, "wrong", -2999},
         {own.certificate, key_by("ec -camellia128 -passout pass:open"), "open", -2992},
+        {own.certificate, key_by("pkcs8 -topk8 -v2 des3 -passout pass:open"), "open", 0},
+        {own.certificate, key_by("pkcs8 -topk8 -v2 aes256 -passout pass:open"), "open", -2992},
         {own.certificate, key_by("ec -pubout"), nullptr, 1},
         {own.certificate, key_by("genpkey -algorithm ed25519"), nullptr, -2994},
         {own.certificate, key_by("genrsa 512"), nullptr, -2993},
