@@ -134,6 +134,7 @@ TEST(Cmux, AnswersMessagesAndDropsBadFrames) {
         {"short message", uih(0, hex("23 05 55")), ""},
         {"short status", uih(0, hex("e3 03 07")), ""},
         {"close down with a value", uih(0, hex("c3 05 07 0d")), ""},
+        {"close down with more behind it", uih(0, hex("c3 01 07 0d")), ""},
         {"status of channel 5", msc(5, kReady), ""},
         {"no command", frame(1, 0xEF, hex("23 03 55")), ""},
         {"wrong checksum", hex("f9 03 3f 01 1d f9"), ""},

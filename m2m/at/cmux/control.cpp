@@ -107,8 +107,9 @@ void take_message(const Frame& frame) {
         case command(kPsc):
             return send_message(kPowerSaving);
         case command(kCld):
-            // No checksum covers a message: with one wrong bit a status looks like this one.
-            if (value.empty()) close_down(frame);
+            // No checksum covers a message, so a disturbed status may look like this one. But its
+            // frame is longer.
+            if (frame.information.size() == 2) close_down(frame);
             return;
         case response(kNsc):
             return CMuxDoMCC_NSC(type);
