@@ -81,15 +81,23 @@ ds_mux_result ds_mux_process_disc_cmd_frames(const Frame& frame) {
 
 // ---- Messages
 
+struct MessageKind;
+const MessageKind* ds_mux_get_msg_type(std::uint8_t octet);
+
 // One whose type and length octets have been taken from its frame.
 struct Message {
     Frame& frame;
     MessageType type;
     std::uint8_t length_octet;
 
-    // No checksum covers a message in a UIH frame: with one wrong bit a status looks like a close
-    // down or like FCoff, which have no values.
     bool has_length(std::size_t count) const { return length_octet == (count << 1 | kLastOctet); }
+    // No checksum covers a message in a UIH frame: a disturbed status looks like a close down or
+    // like FCoff, which have no values. But its own then stand where only a message may follow.
+    bool has_no_value() const {
+        std::uint8_t next;
+        const bool is_last = dsm_peek_byte(frame.information, 0, &next) == 0;
+        return has_length(0) && (is_last || ds_mux_get_msg_type(next) != nullptr);
+    }
     bool take(std::span<std::uint8_t> values) const {
         return dsm_pullup_ext(&frame.information, values.data(), values.size()) == values.size();
     }
@@ -204,7 +212,7 @@ ds_mux_result save_power(const Message& message) {
 }
 
 ds_mux_result close_on_request(const Message& message) {
-    if (!message.has_length(0)) return kDsMuxFailed;
+    if (!message.has_no_value()) return kDsMuxFailed;
     return message.answer() == kDsMuxOk ? close_down() : kDsMuxFailed;
 }
 
@@ -217,7 +225,7 @@ ds_mux_result return_pattern(const Message& message) {
 
 template <auto Change>
 ds_mux_result switch_flow(const Message& message) {
-    if (!message.has_length(0)) return kDsMuxFailed;
+    if (!message.has_no_value()) return kDsMuxFailed;
     for (std::uint8_t dlci = 1; dlci < kDlcis; ++dlci) Change(dlci, kStoppedAll);
     return message.answer();
 }
