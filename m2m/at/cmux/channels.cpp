@@ -70,7 +70,7 @@ std::uint32_t take_out(cmux_dlc& channel, std::span<std::uint8_t> to) {
     const std::uint32_t held = channel.received.used();
     if (held == 0) channel.receive_armed = true;
     if (held <= channel.low_water && (channel.status & cmux::kRtr) == 0) {
-        channel.let_host_send(true);
+        channel.status |= cmux::kRtr;
         cmux::request_pass();
     }
     return count;
@@ -83,9 +83,7 @@ void cmux::CMUX_QueueIn(cmux_dlc& channel, Bytes data) {
     data = data.first(std::min(data.size(), channel.capacity - channel.received.used()));
     channel.received.write(data);
     const std::uint32_t held = channel.received.used();
-    if (held >= channel.high_water && (channel.status & kRtr) != 0) {
-        channel.let_host_send(false);
-    }
+    if (held >= channel.high_water) channel.status &= ~kRtr;
     if (channel.online) {
         channel.character_seen |= std::ranges::find(data, channel.character) != data.end();
     }

@@ -1,7 +1,6 @@
 #include "m2m/at/cmux/cmux.h"
 
 #include <algorithm>
-#include <bit>
 #include <utility>
 
 #include "core/buses/dsr/routine.h"
@@ -17,6 +16,7 @@ constexpr std::uint64_t kPassInterval = kernel::kCountsPerTick;  // 10 ms
 constexpr std::uint32_t kStartGuardPasses = 5000;
 constexpr std::uint32_t kInactivityPasses = 50;  // a frame comes at a stretch
 constexpr std::uint32_t kPausePasses = 5;
+constexpr std::uint64_t kFirstWait = 32 * kPassInterval, kLongestWait = 512 * kFirstWait;
 
 DsrRoutine routine;
 kron_timer_t timer;
@@ -81,28 +81,16 @@ void receive() {
     if (session.unread.empty()) HW_ASC_Rx_Resume(engine.port);
 }
 
-// Noise may take a status, or the answer to it, and then the host would wait for ever.
-void repeat_statuses() {
-    for (cmux_dlc& channel : engine.data_channels()) {
-        if (channel.answer_passes == 0) continue;
-        const std::uint32_t passes = ++channel.answer_passes;
-        if (passes >= kFirstRepeat && std::has_single_bit(passes)) channel.msc_pending = true;
-        if (passes == kLastRepeat) channel.answer_passes = 0;
-    }
-}
-
 void CMux_Timer() {
     session.timer_runs = false;
     if (engine.state == State::kStarted && --session.start_guard == 0) return CMuxClose();
     if (session.unread.empty() && ++session.quiet_passes > kInactivityPasses) receiver.InitCMUXRx();
-    repeat_statuses();
 }
 
-// Only until a host has opened the multiplexer, and while half a frame is there or an answer to
-// come: an idle host lets the module sleep.
+// Only until a host has opened the multiplexer, and while half a frame is there: an idle host lets
+// the module sleep.
 void run_timer() {
-    const bool is_needed = engine.state == State::kStarted || receiver.is_in_frame() ||
-                           std::ranges::any_of(engine.data_channels(), &cmux_dlc::answer_passes);
+    const bool is_needed = engine.state == State::kStarted || receiver.is_in_frame();
     if (is_needed && !std::exchange(session.timer_runs, true)) {
         kron_timer_restart(timer, kPassInterval);
     }
@@ -125,17 +113,39 @@ void work(void*, std::uint32_t) {
     if (engine.state != State::kIdle) run_timer();
 }
 
+void wait_for_answer(cmux_dlc& channel, std::uint64_t counts) {
+    channel.answer_wait = counts;
+    kron_timer_restart(channel.answer_timer, counts);
+}
+
+// Noise may take a status, or the answer to it, and then the host would wait for ever. Each wait is
+// twice as long as the one before: noise may last for minutes, and some hosts answer none.
+void repeat_status(std::uint32_t dlci) {
+    cmux_dlc& channel = engine.channels[dlci];
+    channel.msc_pending = true;
+    if (channel.answer_wait < kLongestWait) wait_for_answer(channel, 2 * channel.answer_wait);
+    request_pass();
+}
+
+bool create(kron_timer_t& out, kron_timer_function expired, std::uint32_t argument) {
+    kron_timer_attr_t attr{};
+    kron_timer_attr_set_type(&attr, kTimerNoReload | kTimerStopped);
+    kron_timer_attr_set_duration(&attr, kPassInterval);
+    kron_timer_attr_set_callback(&attr, expired, argument);
+    return kron_timer_create(&out, &attr) == 0;
+}
+
 bool prepare() {
     if (timer != nullptr) return true;
     const kron_timer_function expired = [](std::uint32_t) {
         session.pass_is_due = true;
         request_pass();
     };
-    kron_timer_attr_t attr{};
-    kron_timer_attr_set_type(&attr, kTimerNoReload | kTimerStopped);
-    kron_timer_attr_set_duration(&attr, kPassInterval);
-    kron_timer_attr_set_callback(&attr, expired, 0);
-    return routine.create(work, nullptr) && kron_timer_create(&timer, &attr) == 0;
+    const auto has_timer = [](cmux_dlc& channel) {
+        return create(channel.answer_timer, repeat_status, channel.dlci);
+    };
+    return std::ranges::all_of(engine.data_channels(), has_timer) &&
+           routine.create(work, nullptr) && create(timer, expired, 0);
 }
 
 void take_port(std::uint32_t port, bool with_flow_control) {
@@ -174,6 +184,8 @@ Engine::Engine() {
 void request_pass() {
     if (engine.state != State::kIdle) routine.request();
 }
+
+void await_answer(cmux_dlc& channel) { wait_for_answer(channel, kFirstWait); }
 
 void CMuxClose() {
     kron_timer_stop(timer);

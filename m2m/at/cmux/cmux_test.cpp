@@ -302,21 +302,23 @@ TEST(Cmux, RepeatsItsFlowControlUntilTheHostAnswers) {
     run([] {
         const M2MB_ATP_CALLBACK slow = [](auto...) {};
         ASSERT_EQ(1, m2mb_atp_register(parser, "#SLOW", 3, slow, nullptr));
-        multiplex({1});
+        multiplex({1, 2});
         ask(1, "AT#SLOW\r");
         for (int i = 0; i < 35; ++i) deliver(uih(1, std::string(120, ' ')), 1);
         deliver("", 1000);
         const std::string stop = hex("e3 05 07 07"), go_on = hex("e3 05 07 0d");
         EXPECT_EQ(stop + stop + stop, heard(0));
+        const std::uint32_t before = hw::clock_waits();
         deliver("", 60'000);
+        EXPECT_LT(hw::clock_waits() - before, 100u)
+            << "the host may be asleep, and so may the module";
         heard(0);
         deliver("", 60'000);
         EXPECT_EQ(stop, heard(0)) << "noise may last for a minute";
         deliver("", 240'000);
         heard(0);
-        const std::uint32_t before = hw::clock_waits();
-        sleep_ms(60'000);
-        EXPECT_LT(hw::clock_waits() - before, 100u) << "the host answers no status";
+        deliver("", 600'000);
+        EXPECT_EQ("", heard(0)) << "the host answers no status";
         m2mb_atp_release(parser, 0, M2MB_ATP_OK, 0);
         deliver("", 400);
         EXPECT_EQ(go_on + go_on, heard(0));

@@ -39,7 +39,7 @@ void empty_rings(cmux_dlc& channel) {
     channel.to_send.drop(channel.to_send.used());
     channel.receive_armed = true;
     channel.status |= kRtr;
-    channel.answer_passes = 0;
+    kron_timer_stop(channel.answer_timer);
 }
 
 // ---- Messages
@@ -70,7 +70,7 @@ void take_answer(Bytes value) {
     const std::uint8_t status = in.u8();
     if (!in.ok() || dlci > kLastDlci) return;
     cmux_dlc& channel = engine.channels[dlci];
-    if (status == channel.status_octet()) channel.answer_passes = 0;
+    if (status == channel.status_octet()) kron_timer_stop(channel.answer_timer);
 }
 
 void CMuxDoMCC_Test(Bytes message) { send_back(message); }

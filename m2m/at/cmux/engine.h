@@ -7,6 +7,7 @@
 #include <array>
 #include <cstdint>
 
+#include "core/kernel/timers.h"
 #include "m2m/at/cmux/frames.h"
 #include "platform/bytes/ring.h"
 
@@ -14,9 +15,6 @@ namespace cmux {
 
 inline constexpr std::uint32_t kLastDlci = 4;
 inline constexpr std::uint32_t kTransmitRing = 2048;
-// A status without an answer is repeated, each time after twice as many passes: noise may last for
-// minutes, and some hosts answer none.
-inline constexpr std::uint32_t kFirstRepeat = 1 << 5, kLastRepeat = 1 << 15;
 
 // Bits of a V.24 status
 inline constexpr std::uint8_t kFc = 0x02, kRtc = 0x04, kRtr = 0x08, kIc = 0x40, kDv = 0x80;
@@ -28,7 +26,6 @@ struct Link {
     std::uint8_t status_sent = 0;
     std::uint8_t host_status = 0;  // until the host tells it, which some hosts never do
     bool msc_pending = true;
-    std::uint32_t answer_passes = 0;  // since it told the host to stop or go on, until an answer
 };
 
 struct cmux_dlc : Link {
@@ -56,14 +53,13 @@ struct cmux_dlc : Link {
     bool space_wanted = false;
     bool completion_wanted = false;
 
+    kron_timer_t answer_timer = nullptr;  // runs until the host has answered a stop or go on
+    std::uint64_t answer_wait = 0;
+
     std::uint32_t lower_port() const { return HW_ASC_CMUX1 + dlci - 1; }
     // As the host gets it: some hosts heed only FC, others only RTR.
     std::uint8_t status_octet() const {
         return status | kLastOctet | ((status & kRtr) != 0 ? 0 : kFc);
-    }
-    void let_host_send(bool on) {
-        status = on ? status | kRtr : status & ~kRtr;
-        answer_passes = 1;
     }
     bool is_blocked() const {
         const bool is_ready =
@@ -92,7 +88,8 @@ struct Engine {
 extern Engine engine;
 
 // ---- cmux.cpp
-void request_pass();  // from any task
+void request_pass();                   // from any task
+void await_answer(cmux_dlc& channel);  // repeats its status until the timer is stopped
 void CMuxClose();
 
 // ---- control.cpp

@@ -19,8 +19,11 @@ std::uint32_t turn = 1;
 
 void send_changed_statuses() {
     for (cmux_dlc& channel : engine.data_channels()) {
-        const bool is_due = channel.msc_pending || channel.status != channel.status_sent;
-        if (channel.open && is_due && port_has_room(kRoomForStatus)) send_status(channel);
+        const bool has_changed = channel.status != channel.status_sent;
+        const bool is_due = has_changed || channel.msc_pending;
+        if (!channel.open || !is_due || !port_has_room(kRoomForStatus)) continue;
+        if (((channel.status ^ channel.status_sent) & kRtr) != 0) await_answer(channel);
+        send_status(channel);
     }
 }
 
