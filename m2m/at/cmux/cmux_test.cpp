@@ -298,11 +298,11 @@ TEST(Cmux, GivesAHandlerAllItsDataThoughItReadsAPieceAtATime) {
     });
 }
 
-TEST(Cmux, RepeatsItsFlowControlUntilTheHostAnswers) {
+TEST(Cmux, RepeatsAChangedStatusUntilTheHostAnswers) {
     run([] {
         const M2MB_ATP_CALLBACK slow = [](auto...) {};
         ASSERT_EQ(1, m2mb_atp_register(parser, "#SLOW", 3, slow, nullptr));
-        multiplex({1, 2});
+        multiplex({1});
         ask(1, "AT#SLOW\r");
         for (int i = 0; i < 35; ++i) deliver(uih(1, std::string(120, ' ')), 1);
         deliver("", 1000);
@@ -324,6 +324,10 @@ TEST(Cmux, RepeatsItsFlowControlUntilTheHostAnswers) {
         EXPECT_EQ(go_on + go_on, heard(0));
         deliver(uih(0, hex("e1 05 07 0d")), 5000);
         EXPECT_EQ("", heard(0));
+        ask(1, "ATD*99#\r");
+        deliver("", 400);
+        const std::string carrier = hex("e3 05 07 8d");
+        EXPECT_EQ(carrier + carrier, heard(0));
     });
 }
 

@@ -53,7 +53,7 @@ struct cmux_dlc : Link {
     bool space_wanted = false;
     bool completion_wanted = false;
 
-    kron_timer_t answer_timer = nullptr;  // runs until the host has answered a stop or go on
+    kron_timer_t answer_timer = nullptr;  // runs until the host has answered a changed status
     std::uint64_t answer_wait = 0;
 
     std::uint32_t lower_port() const { return HW_ASC_CMUX1 + dlci - 1; }

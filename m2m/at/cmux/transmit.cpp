@@ -22,7 +22,7 @@ void send_changed_statuses() {
         const bool has_changed = channel.status != channel.status_sent;
         const bool is_due = has_changed || channel.msc_pending;
         if (!channel.open || !is_due || !port_has_room(kRoomForStatus)) continue;
-        if (((channel.status ^ channel.status_sent) & kRtr) != 0) await_answer(channel);
+        if (has_changed) await_answer(channel);
         send_status(channel);
     }
 }
