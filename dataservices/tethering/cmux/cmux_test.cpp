@@ -252,6 +252,7 @@ TEST(DsMux, AnswersMessages) {
             {message("e3 05 07"), ""},
             {message("c3 05 07 0d"), ""},  // a disturbed status
             {message("63 05 07 0d"), ""},
+            {message("43 05 07 0d"), ""},
             {message("c3 01 07 0d"), ""},  // and more so
             {message("63 01 07 0d"), ""},
             {message("e1 05 ff 0d"), ""},

@@ -91,8 +91,8 @@ struct Message {
     std::uint8_t length_octet;
 
     bool has_length(std::size_t count) const { return length_octet == (count << 1 | kLastOctet); }
-    // No checksum covers a message in a UIH frame: a disturbed status looks like a close down or
-    // like FCoff, which have no values. But its own then stand where only a message may follow.
+    // No checksum covers a message in a UIH frame: a disturbed status may look like one without
+    // values. But those of the status then stand where only another message may.
     bool has_no_value() const {
         std::uint8_t next;
         const bool is_last = dsm_peek_byte(frame.information, 0, &next) == 0;
@@ -206,6 +206,7 @@ ds_mux_result ds_mux_process_msc_msg_resp(const Message& message) {
 }
 
 ds_mux_result save_power(const Message& message) {
+    if (!message.has_no_value()) return kDsMuxFailed;
     const ds_mux_result result = message.answer();
     if (result == kDsMuxOk) enter_power_save();
     return result;
