@@ -16,7 +16,6 @@ constexpr std::uint64_t kPassInterval = kernel::kCountsPerTick;  // 10 ms
 constexpr std::uint32_t kStartGuardPasses = 5000;
 constexpr std::uint32_t kInactivityPasses = 50;  // a frame comes at a stretch
 constexpr std::uint32_t kPausePasses = 5;
-constexpr std::uint64_t kFirstWait = 32 * kPassInterval, kLongestWait = 512 * kFirstWait;
 
 DsrRoutine routine;
 kron_timer_t timer;
@@ -113,21 +112,8 @@ void work(void*, std::uint32_t) {
     if (engine.state != State::kIdle) run_timer();
 }
 
-void wait_for_answer(cmux_dlc& channel, std::uint64_t counts) {
-    channel.answer_wait = counts;
-    kron_timer_restart(channel.answer_timer, counts);
-}
-
-// Noise may take a status, or the answer to it, and then the host would wait for ever. Each wait is
-// twice as long as the one before: noise may last for minutes, and some hosts answer none.
-void repeat_status(std::uint32_t dlci) {
-    cmux_dlc& channel = engine.channels[dlci];
-    channel.msc_pending = true;
-    if (channel.answer_wait < kLongestWait) wait_for_answer(channel, 2 * channel.answer_wait);
-    request_pass();
-}
-
 bool create(kron_timer_t& out, kron_timer_function expired, std::uint32_t argument) {
+    if (out != nullptr) return true;
     kron_timer_attr_t attr{};
     kron_timer_attr_set_type(&attr, kTimerNoReload | kTimerStopped);
     kron_timer_attr_set_duration(&attr, kPassInterval);
@@ -136,16 +122,19 @@ bool create(kron_timer_t& out, kron_timer_function expired, std::uint32_t argume
 }
 
 bool prepare() {
-    if (timer != nullptr) return true;
-    const kron_timer_function expired = [](std::uint32_t) {
+    const kron_timer_function pass = [](std::uint32_t) {
         session.pass_is_due = true;
         request_pass();
     };
-    const auto has_timer = [](cmux_dlc& channel) {
+    const kron_timer_function repeat_status = [](std::uint32_t dlci) {
+        engine.channels[dlci].msc_pending = true;
+        request_pass();
+    };
+    const auto has_timer = [&](cmux_dlc& channel) {
         return create(channel.answer_timer, repeat_status, channel.dlci);
     };
-    return std::ranges::all_of(engine.data_channels(), has_timer) &&
-           routine.create(work, nullptr) && create(timer, expired, 0);
+    return routine.create(work, nullptr) && create(timer, pass, 0) &&
+           std::ranges::all_of(engine.data_channels(), has_timer);
 }
 
 void take_port(std::uint32_t port, bool with_flow_control) {
@@ -184,8 +173,6 @@ Engine::Engine() {
 void request_pass() {
     if (engine.state != State::kIdle) routine.request();
 }
-
-void await_answer(cmux_dlc& channel) { wait_for_answer(channel, kFirstWait); }
 
 void CMuxClose() {
     kron_timer_stop(timer);

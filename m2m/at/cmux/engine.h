@@ -88,8 +88,7 @@ struct Engine {
 extern Engine engine;
 
 // ---- cmux.cpp
-void request_pass();                   // from any task
-void await_answer(cmux_dlc& channel);  // repeats its status until the timer is stopped
+void request_pass();  // from any task
 void CMuxClose();
 
 // ---- control.cpp

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/kernel/time_counts.h"
 #include "m2m/at/cmux/engine.h"
 #include "m2m/serial/hw_asc.h"
 
@@ -14,15 +15,25 @@ constexpr std::uint32_t kRoomForStatus = 12;
 // Data waits in its channel: what is in the port's queue comes before every other channel's answer,
 // and a kilobyte takes a second at 9600 bit/s. The rest of the queue is the receiver's.
 constexpr std::uint32_t kMostAhead = 1000;
+// For the answer to a status.
+constexpr std::uint64_t kFirstWait = 320 * kKronCountsPerMs, kLongestWait = 512 * kFirstWait;
 
 std::uint32_t turn = 1;
+
+// Noise may take a status, or the answer to it, and then the host would wait for ever. Each wait is
+// twice as long as the one before: noise may last for minutes, and some hosts answer none.
+void await_answer(cmux_dlc& channel, bool is_repeated) {
+    channel.answer_wait = is_repeated ? 2 * channel.answer_wait : kFirstWait;
+    if (channel.answer_wait > kLongestWait) return;
+    kron_timer_restart(channel.answer_timer, channel.answer_wait);
+}
 
 void send_changed_statuses() {
     for (cmux_dlc& channel : engine.data_channels()) {
         const bool has_changed = channel.status != channel.status_sent;
         const bool is_due = has_changed || channel.msc_pending;
         if (!channel.open || !is_due || !port_has_room(kRoomForStatus)) continue;
-        if (has_changed) await_answer(channel);
+        await_answer(channel, !has_changed);
         send_status(channel);
     }
 }
