@@ -305,9 +305,9 @@ TEST(Cmux, RepeatsAChangedStatusUntilTheHostAnswers) {
         multiplex({1});
         ask(1, "AT#SLOW\r");
         for (int i = 0; i < 35; ++i) deliver(uih(1, std::string(120, ' ')), 1);
-        deliver("", 1000);
+        deliver("", 180);
         const std::string stop = hex("e3 05 07 07"), go_on = hex("e3 05 07 0d");
-        EXPECT_EQ(stop + stop + stop, heard(0));
+        EXPECT_EQ(stop + stop, heard(0)) << "while the channel still has room for 2 KB";
         const std::uint32_t before = hw::clock_waits();
         deliver("", 60'000);
         EXPECT_LT(hw::clock_waits() - before, 100u)
@@ -325,7 +325,7 @@ TEST(Cmux, RepeatsAChangedStatusUntilTheHostAnswers) {
         deliver(uih(0, hex("e1 05 07 0d")), 5000);
         EXPECT_EQ("", heard(0));
         ask(1, "ATD*99#\r");
-        deliver("", 400);
+        deliver("");
         const std::string carrier = hex("e3 05 07 8d");
         EXPECT_EQ(carrier + carrier, heard(0));
     });
@@ -467,7 +467,7 @@ TEST(Cmux, TellsAChannelsUserWhatHappens) {
         VSD_Tx(VSD_UPORT_TRACE, "x", 1);
         VSD_SetOnline(VSD_UPORT_TRACE, true);
         CMUX_SetFOC(4, true, '!');
-        deliver(uih(4, much.substr(0, 100)) + uih(4, "!" + much.substr(0, 99)));
+        deliver(uih(4, much.substr(0, 100)) + uih(4, "!" + much.substr(0, 99)), 100);
         EXPECT_EQ("3:0 0:100 5:0 ", std::exchange(events, ""));
         EXPECT_EQ(hex("e3 05 13 8d"), heard(0)) << "its carrier";
         EXPECT_EQ(127, CMux_RxQue(4));
@@ -475,7 +475,7 @@ TEST(Cmux, TellsAChannelsUserWhatHappens) {
         EXPECT_EQ(0, CMux_RxQue(4));
 
         CMUX_SetLines(4, 0, 2, 2, 2);
-        deliver("");
+        deliver("", 100);
         EXPECT_EQ(hex("e3 05 13 87"), heard(0)) << "without RTR it also tells FC";
         CMUX_SetLines(4, 1, 0, 1, 2);
         deliver(disc(4));

@@ -15,8 +15,9 @@ constexpr std::uint32_t kRoomForStatus = 12;
 // Data waits in its channel: what is in the port's queue comes before every other channel's answer,
 // and a kilobyte takes a second at 9600 bit/s. The rest of the queue is the receiver's.
 constexpr std::uint32_t kMostAhead = 1000;
-// For the answer to a status.
-constexpr std::uint64_t kFirstWait = 320 * kKronCountsPerMs, kLongestWait = 512 * kFirstWait;
+// For the answer to a status. At 115200 bit/s a host that has missed its stop fills the channel in
+// a third of a second.
+constexpr std::uint64_t kFirstWait = 160 * kKronCountsPerMs, kLongestWait = 1024 * kFirstWait;
 
 std::uint32_t turn = 1;
 
