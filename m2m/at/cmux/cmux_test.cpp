@@ -367,7 +367,7 @@ TEST(Cmux, ReturnsAllDataOnceThoughTheHostPauses) {
 
 TEST(Cmux, LosesNoAnswerToAHostThatReadsLate) {
     run([] {
-        multiplex({});
+        multiplex({1});
         std::string tests, answers;
         for (int i = 0; i < 300; ++i) {
             tests += uih(0, hex("23 c9") + std::string(100, char(i)));
@@ -377,6 +377,18 @@ TEST(Cmux, LosesNoAnswerToAHostThatReadsLate) {
         const std::string first = host.talk(tests, 15'000);
         host.go_on_reading();
         EXPECT_TRUE(first + host.talk("") == answers);
+
+        host.stop_reading();
+        std::string lines;
+        for (const std::size_t length : {1600, 100, 1600, 1600}) {
+            const std::string line(length, 'x');
+            EXPECT_EQ(1, m2mb_atp_unsolicited_instance(parser, 0, line.c_str(), 0));
+            lines += line + "\r\n\r\n";
+        }
+        deliver("");
+        host.go_on_reading();
+        deliver("", 1000);
+        EXPECT_EQ("\r\n" + lines, heard(1));
     });
 }
 

@@ -46,6 +46,7 @@ constexpr VSD_CARRIER_T kCarrier = {
     .transmit = [](std::uint32_t port, const void* data, std::uint32_t length,
                    bool completion) { return CMux_Tx(dlci_of(port), data, length, completion); },
     .room = [](std::uint32_t port) { return CMux_TxQue(dlci_of(port)); },
+    .size = kTransmitRing - 1,
     .receive = [](std::uint32_t port, void* buffer,
                   std::uint32_t length) { return CMux_Rx(dlci_of(port), buffer, length); },
     .waiting = [](std::uint32_t port) { return CMux_RxQue(dlci_of(port)); },

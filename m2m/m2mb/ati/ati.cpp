@@ -129,6 +129,7 @@ constexpr VSD_CARRIER_T kCarrier = {
     .set_callback = set_callback,
     .transmit = transmit,
     .room = room,
+    .size = kBufferSize - 1,
     .receive = receive,
     .waiting = waiting,
     .set_online = set_online,

@@ -426,6 +426,18 @@ TEST(Dialogue, LosesNoAnswer) {
                 << room << all.substr(all.rfind('x'));
         }
 
+        // Long ones that have waited for a slow host.
+        host.stop_reading();
+        std::string long_lines;
+        for (const char letter : {'a', 'b', 'c', 'd', 'e'}) {
+            const std::string line(3000, letter);
+            EXPECT_EQ(1, m2mb_atp_unsolicited_instance(parser, 0, line.c_str(), 0));
+            long_lines += line + "\r\n\r\n";
+        }
+        testing_kernel::sleep_ms(1000);
+        host.go_on_reading();
+        EXPECT_TRUE(host.talk("", 1000) == long_lines);
+
         // A host that reads a little now and then gets a long line whole.
         host.stop_reading();
         host.send("AT+LONG=100000\r");

@@ -62,9 +62,12 @@ void write_and_tell(const M2MB_ATP_INSTANCE_T& instance, std::string_view text) 
 }
 
 // Without the line ends and a result.
-std::size_t room_for_text(const M2MB_ATP_INSTANCE_T& instance) {
+std::size_t text_in(int room) {
     constexpr int kOthers = 3 * kLineEnd.size() + kRoomForResults;
-    return static_cast<std::size_t>(std::max(VSD_TxFreeSpace(instance.user_port) - kOthers, 0));
+    return static_cast<std::size_t>(std::max(room - kOthers, 0));
+}
+std::size_t room_for_text(const M2MB_ATP_INSTANCE_T& instance) {
+    return text_in(VSD_TxFreeSpace(instance.user_port));
 }
 
 // In pieces, when the line is longer than what the port holds.
@@ -142,6 +145,10 @@ void m2mb_atp_send_string(M2MB_ATP_INSTANCE_T& instance, std::string_view text) 
 }
 
 void m2mb_atp_send_crlf(M2MB_ATP_INSTANCE_T& instance) { write_and_tell(instance, kLineEnd); }
+
+bool has_room_for_unsolicited(const M2MB_ATP_INSTANCE_T& instance, std::size_t length) {
+    return room_for_text(instance) >= std::min(length, text_in(VSD_TxSize(instance.user_port)));
+}
 
 void send_unsolicited(M2MB_ATP_INSTANCE_T& instance, std::string_view line) {
     line = line.substr(0, room_for_text(instance));  // first: it counts all line ends

@@ -92,6 +92,12 @@ int VSD_TxFreeSpace(std::uint32_t user_port) {
         [](const VSD_CARRIER_T& carrier, std::uint32_t lower) { return carrier.room(lower); });
 }
 
+int VSD_TxSize(std::uint32_t user_port) {
+    return route(
+        3, user_port, {}, [](std::uint32_t) { return kHwAscQueueSize; },
+        [](const VSD_CARRIER_T& carrier, std::uint32_t) { return carrier.size; });
+}
+
 int VSD_TxFlush(std::uint32_t user_port) { return route(4, user_port, {}, HW_ASC_TxFlush, 0, 0); }
 
 int VSD_TxSuspend(std::uint32_t user_port) {

@@ -88,6 +88,7 @@ int VSD_SetDtrMode(std::uint32_t user_port, std::uint32_t mode);
 int VSD_Tx(std::uint32_t user_port, const void* data, std::uint32_t length);  // bytes taken
 int VSD_TxCompletion(std::uint32_t user_port, const void* data, std::uint32_t length);  // VSD_SENT
 int VSD_TxFreeSpace(std::uint32_t user_port);
+int VSD_TxSize(std::uint32_t user_port);  // the free space once all has left
 int VSD_TxFlush(std::uint32_t user_port);  // discards what waits
 int VSD_TxSuspend(std::uint32_t user_port);
 int VSD_TxResume(std::uint32_t user_port);
@@ -124,6 +125,7 @@ struct VSD_CARRIER_T {
     int (*transmit)(std::uint32_t lower_port, const void* data, std::uint32_t length,
                     bool completion);
     int (*room)(std::uint32_t lower_port);
+    int size;  // the room once all has left
     int (*receive)(std::uint32_t lower_port, void* buffer, std::uint32_t length);
     int (*waiting)(std::uint32_t lower_port);  // bytes to receive
     int (*set_online)(std::uint32_t lower_port, bool on);

@@ -25,6 +25,7 @@ const VSD_CARRIER_T kCarrier = {
         return static_cast<int>(length);
     },
     .room = [](std::uint32_t port) { return static_cast<int>(port); },
+    .size = 100,
     .receive = [](std::uint32_t, void* buffer, std::uint32_t length) -> int {
         const std::size_t count = readable.copy(static_cast<char*>(buffer), length);
         readable.erase(0, count);
