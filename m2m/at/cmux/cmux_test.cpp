@@ -367,7 +367,7 @@ TEST(Cmux, ReturnsAllDataOnceThoughTheHostPauses) {
 
 TEST(Cmux, LosesNoAnswerToAHostThatReadsLate) {
     run([] {
-        multiplex({1});
+        multiplex({});
         std::string tests, answers;
         for (int i = 0; i < 300; ++i) {
             tests += uih(0, hex("23 c9") + std::string(100, char(i)));
@@ -377,18 +377,22 @@ TEST(Cmux, LosesNoAnswerToAHostThatReadsLate) {
         const std::string first = host.talk(tests, 15'000);
         host.go_on_reading();
         EXPECT_TRUE(first + host.talk("") == answers);
+    });
+}
 
-        host.stop_reading();
-        std::string lines;
-        for (const std::size_t length : {1600, 100, 1600, 1600}) {
-            const std::string line(length, 'x');
-            EXPECT_EQ(1, m2mb_atp_unsolicited_instance(parser, 0, line.c_str(), 0));
-            lines += line + "\r\n\r\n";
+TEST(Cmux, CutsOnlyALineThatIsLongerThanTheRing) {
+    run([] {
+        multiplex({1});
+        const std::string echoed(100, '\n');
+        deliver(msc(1, kStopped) + uih(1, echoed) + uih(1, echoed));
+        for (const int length : {1600, 3000}) {
+            m2mb_atp_unsolicited_instance(parser, 0, std::string(length, 'x').c_str(), 0);
         }
         deliver("");
-        host.go_on_reading();
-        deliver("", 1000);
-        EXPECT_EQ("\r\n" + lines, heard(1));
+        deliver(msc(1, kReady));
+        EXPECT_EQ(echoed + echoed + "\r\n" + std::string(1600, 'x') + "\r\n\r\n" +
+                      std::string(1785, 'x') + "\r\n\r\n",
+                  heard(1));
     });
 }
 

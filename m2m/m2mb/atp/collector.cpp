@@ -264,11 +264,10 @@ void pass_on_output(M2MB_ATP_INSTANCE_T& instance) {
 }
 
 void wait_for_room(M2MB_ATP_INSTANCE_T& instance, bool is_urgent) {
-    const std::uint32_t lower_port = VSD_GetLowerPort(instance.user_port);
-    if (VSD_IsSerial(lower_port)) {
-        VSD_TxCompletion(instance.user_port, "", 0);  // tells when all has left
-    } else if (is_urgent) {
+    if (is_urgent && !VSD_IsSerial(VSD_GetLowerPort(instance.user_port))) {
         instance.waits_for_room = true;
+    } else {
+        VSD_TxCompletion(instance.user_port, "", 0);  // tells when all has left
     }
 }
 

@@ -18,8 +18,8 @@ void set_prompt(M2MB_ATP_INSTANCE_T& instance, bool open);
 // Passes on what the modem has written, and then goes on when it is done with the command.
 void pass_on_output(M2MB_ATP_INSTANCE_T& instance);
 
-// Input and output are looked at once more when a serial port has sent everything. Other ports do
-// not tell: what is urgent is tried at each tick, the rest when something else happens.
+// What waits is tried once more when the port has sent everything. Where the port is no serial one,
+// what is urgent is tried at each tick: an AT interface's user may leave answers unread.
 void wait_for_room(M2MB_ATP_INSTANCE_T& instance, bool is_urgent);
 
 }  // namespace atp
