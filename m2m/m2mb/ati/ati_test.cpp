@@ -72,6 +72,7 @@ TEST(AtInterface, HoldsOneByteLessThanItsBuffers) {
         EXPECT_EQ(m2mb_ati_send_cmd(ati, nullptr, 1), -1);
 
         EXPECT_EQ(VSD_TxFreeSpace(kPort), 4095);
+        EXPECT_EQ(VSD_TxSize(kPort), 4095);
         EXPECT_EQ(write(text), 4095);
         EXPECT_EQ(write(text), 0);
         // Who writes hears of the room that a read makes.

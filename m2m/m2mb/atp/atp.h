@@ -120,9 +120,9 @@ int m2mb_atp_tx(M2MB_ATP_T* handle, std::uint32_t instance, const void* buffer, 
 
 // A line that nobody asked for. It waits until no command is typed or run; with `not_online` 1 it
 // is dropped while the instance is in data mode. 0: too many wait, as where a host has been off for
-// long. The other ports show what was for all, so it is not to be repeated. A port shows 7,900
-// bytes of a line, an AT interface 3,800 and a channel of the multiplexer 1,700: the rest is cut
-// off.
+// long. The other ports show what was for all, so it is not to be repeated. A serial port shows
+// 7,900 bytes of a line, an AT interface 3,800 and a channel of the multiplexer 1,700: the rest is
+// cut off.
 int m2mb_atp_unsolicited_instance(M2MB_ATP_T* handle, std::uint32_t instance, const char* text,
                                   std::uint32_t not_online);
 int m2mb_atp_unsolicited_broadcast(M2MB_ATP_T* handle, const char* text, std::uint32_t not_online);

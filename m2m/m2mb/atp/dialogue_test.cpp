@@ -426,13 +426,13 @@ TEST(Dialogue, LosesNoAnswer) {
                 << room << all.substr(all.rfind('x'));
         }
 
-        // Long ones that have waited for a slow host.
+        // Long ones that have waited for a slow host. The third is longer than what the port holds.
         host.stop_reading();
         std::string long_lines;
         for (const char letter : {'a', 'b', 'c', 'd', 'e'}) {
-            const std::string line(3000, letter);
+            const std::string line(letter == 'c' ? 9000 : 3000, letter);
             EXPECT_EQ(1, m2mb_atp_unsolicited_instance(parser, 0, line.c_str(), 0));
-            long_lines += line + "\r\n\r\n";
+            long_lines += line.substr(0, 7930) + "\r\n\r\n";
         }
         testing_kernel::sleep_ms(1000);
         host.go_on_reading();

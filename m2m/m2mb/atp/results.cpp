@@ -61,13 +61,12 @@ void write_and_tell(const M2MB_ATP_INSTANCE_T& instance, std::string_view text) 
     VSD_TxCompletion(instance.user_port, text.data(), static_cast<std::uint32_t>(text.size()));
 }
 
-// Without the line ends and a result.
-std::size_t text_in(int room) {
-    constexpr int kOthers = 3 * kLineEnd.size() + kRoomForResults;
-    return static_cast<std::size_t>(std::max(room - kOthers, 0));
-}
+// The line ends, and a result.
+constexpr int kBesideText = 3 * kLineEnd.size() + kRoomForResults;
+
 std::size_t room_for_text(const M2MB_ATP_INSTANCE_T& instance) {
-    return text_in(VSD_TxFreeSpace(instance.user_port));
+    const int room = VSD_TxFreeSpace(instance.user_port) - kBesideText;
+    return static_cast<std::size_t>(std::max(room, 0));
 }
 
 // In pieces, when the line is longer than what the port holds.
@@ -101,11 +100,6 @@ int room_for_output(std::uint32_t user_port) {
     return room < 0 ? room : std::max(room - static_cast<int>(kRoomForResults), 0);
 }
 
-bool has_room(const M2MB_ATP_INSTANCE_T& instance, std::size_t length) {
-    constexpr std::size_t kLongestWhole = 1536;  // a channel of the multiplexer holds 2047
-    return room_for_text(instance) >= std::clamp<std::size_t>(length, 1, kLongestWhole);
-}
-
 void m2mb_atp_send_message(M2MB_ATP_INSTANCE_T& instance, std::int32_t type, std::int32_t code,
                            const char* text) {
     Composer out;
@@ -133,8 +127,10 @@ void m2mb_atp_send_message(M2MB_ATP_INSTANCE_T& instance, std::int32_t type, std
 }
 
 bool m2mb_atp_send_string_on_instance(M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
+    constexpr std::size_t kLongestWhole = 1536;  // a channel of the multiplexer holds 2047
     if (instance.restarts) return true;
-    if (!has_room(instance, text.size())) return false;
+    if (room_for_text(instance) < std::clamp<std::size_t>(text.size(), 1, kLongestWhole))
+        return false;
     start_text(instance);
     return write_text(instance, text) && write(instance, kLineEnd);
 }
@@ -146,8 +142,9 @@ void m2mb_atp_send_string(M2MB_ATP_INSTANCE_T& instance, std::string_view text) 
 
 void m2mb_atp_send_crlf(M2MB_ATP_INSTANCE_T& instance) { write_and_tell(instance, kLineEnd); }
 
-bool has_room_for_unsolicited(const M2MB_ATP_INSTANCE_T& instance, std::size_t length) {
-    return room_for_text(instance) >= std::min(length, text_in(VSD_TxSize(instance.user_port)));
+bool has_room(const M2MB_ATP_INSTANCE_T& instance, std::size_t length) {
+    const int wanted = static_cast<int>(length) + kBesideText;
+    return VSD_TxFreeSpace(instance.user_port) >= std::min(wanted, VSD_TxSize(instance.user_port));
 }
 
 void send_unsolicited(M2MB_ATP_INSTANCE_T& instance, std::string_view line) {

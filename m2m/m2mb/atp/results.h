@@ -15,10 +15,6 @@ inline constexpr std::uint32_t kRoomForResults = 256;
 // What is left for the bytes of an answer. Negative: there is no port.
 int room_for_output(std::uint32_t user_port);
 
-// For a line of an answer, of that length, with its line ends. One that may be longer than what a
-// port holds goes out in pieces.
-bool has_room(const M2MB_ATP_INSTANCE_T& instance, std::size_t length);
-
 // `type` is a M2MB_ATP_RESULT; `text` stands in place of the code's own, or is null.
 void m2mb_atp_send_message(M2MB_ATP_INSTANCE_T& instance, std::int32_t type, std::int32_t code,
                            const char* text);
@@ -28,8 +24,9 @@ bool m2mb_atp_send_string_on_instance(M2MB_ATP_INSTANCE_T& instance, std::string
 // A prompt, or "CONNECT" with its line end.
 void m2mb_atp_send_string(M2MB_ATP_INSTANCE_T& instance, std::string_view text);
 void m2mb_atp_send_crlf(M2MB_ATP_INSTANCE_T& instance);
-// For a whole line. One that is longer than what the port holds waits until that is empty.
-bool has_room_for_unsolicited(const M2MB_ATP_INSTANCE_T& instance, std::size_t length);
+// For an unsolicited line of that length. One that is longer than what the port holds needs all of
+// it.
+bool has_room(const M2MB_ATP_INSTANCE_T& instance, std::size_t length);
 // A line by itself, with an empty one behind it. What has no room is cut off.
 void send_unsolicited(M2MB_ATP_INSTANCE_T& instance, std::string_view line);
 

@@ -103,7 +103,7 @@ void flush_unsolicited(M2MB_ATP_INSTANCE_T& instance) {
     Queue& queue = queues[instance.number];
     while (const auto* waiting = static_cast<const Line*>(m2mb_GetItemFromList(queue.lines, 0))) {
         // Without room it stays until something has left.
-        if (has_reader && !has_room_for_unsolicited(instance, waiting->length))
+        if (has_reader && !has_room(instance, waiting->length))
             return wait_for_room(instance, false);
         const m2mb::Ptr<Line> line(static_cast<Line*>(m2mb_PullItemFromList(queue.lines, 0)));
         queue.give_back(*line);
