@@ -270,6 +270,11 @@ std::uint32_t m2m_location_get_best_available() {
 
 bool m2m_location_is_best_available_mode() { return g.has_timed_out; }
 
+void m2m_location_restore(const dxi_loc_fix& fix) {
+    const Lock lock(g.lent);
+    if (g.fix.timestamp == 0) g.fix = fix;
+}
+
 void get_m2m_gps_data(dxi_loc_fix* fix, float* bearing, float* speed_accuracy) {
     if (fix == nullptr)
         return LOC_LOG(ERROR, " In func :%s Invalid parameters Loc_data & loc_bearing\n", __func__);

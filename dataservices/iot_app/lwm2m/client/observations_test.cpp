@@ -10,6 +10,7 @@ namespace {
 
 using namespace testing_client;
 using lwm2m_client::kObservationFile;
+using lwm2m_client::kPositionFile;
 using testing_bytes::from_hex;
 using testing_bytes::to_hex;
 
@@ -635,6 +636,29 @@ TEST(Positions, WithoutAFixTheLastOneIsAnswered) {
             script("fix none");
             EXPECT_EQ(server.ask("get /6/0/2"), "ack");
             EXPECT_EQ(server.next(400), "2.05 0");
+        },
+        kWakeful);
+}
+
+// Else each start would tell an observer of the latitude that the device lies at the equator.
+TEST(Positions, TheLastOneOutlastsARestartInItsFile) {
+    run_managed(
+        [](Manager& server) {
+            // The time; latitude, longitude, altitude; accuracy, speed, bearing, speed's accuracy.
+            const std::string position = from_hex(
+                "00f451c28c010000 a8c64b3789114840 6666666666262740 0000000000408040"
+                "0000a040 00000000 00000000 00000000");
+            put(kPositionFile, position);
+            script("fix none");
+            restart_client();
+            std::string heard = server.next();
+            EXPECT_EQ(server.ask("get /6/0/2"), "ack");
+            while (heard.starts_with("POST")) heard = server.next(400);
+            EXPECT_EQ(heard, "2.05 520");
+            script("fix 48.137 11.575 520");
+            server.ask("observe /6/0/2");
+            EXPECT_EQ(server.next(), "2.05 #1 520");
+            EXPECT_EQ(to_hex(content(kPositionFile).substr(8)), to_hex(position.substr(8)));
         },
         kWakeful);
 }

@@ -200,6 +200,7 @@ struct lwm2m_context {
         std::uint8_t* bytes;
         std::size_t size;
     } stored_observations;
+    std::uint64_t stored_position_time;  // of the fix in its file; 0: there is none
     acl_instance* acl_head;              // see `lwm2m_client::refresh_acl_shortcuts`
     acl_instance* acl_instance_head;     // the first that governs an instance
     lwm2m_server* current_server;        // whose request is being served, or null

@@ -129,7 +129,7 @@ void lwm2m_remove_persistence_files() {
     }
     for (const char* path :
          {lwm2m_client::kStatusFile, lwm2m_client::kSimFile, lwm2m_client::kObservationFile,
-          lwm2m_client::kRegisteredObjectsFile}) {
+          lwm2m_client::kPositionFile, lwm2m_client::kRegisteredObjectsFile}) {
         efs_unlink(path);
     }
 }

@@ -102,6 +102,7 @@ int observe_restore_persistent(lwm2m_context* context);  // needs the server rec
 namespace lwm2m_client {
 
 inline constexpr char kObservationFile[] = "/datatx/lwm2m/observation_pr";
+inline constexpr char kPositionFile[] = "/datatx/lwm2m/position_pr";
 
 lwm2m_watcher* find_watcher(const lwm2m_observed* observed, const lwm2m_server* server);
 

@@ -6,6 +6,7 @@
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/lwm2m/engine/files.h"
 #include "dataservices/iot_app/lwm2m/engine/observe.h"
+#include "dataservices/location/lwm2m/lwm2m.h"
 
 IOTAPP_LOG_SOURCE("observe");
 
@@ -136,6 +137,38 @@ std::size_t count_watchers(const lwm2m_context& context) {
     return count;
 }
 
+// ---- The last position, which what observers were told is compared with at the next start
+
+constexpr std::size_t kPositionSize = 48;
+
+void store_position(lwm2m_context& context) {
+    dxi_loc_fix fix;
+    get_m2m_gps_data(&fix, nullptr, nullptr);
+    if (fix.timestamp == context.stored_position_time) return;
+    std::uint8_t bytes[kPositionSize];
+    ByteWriter out(bytes);
+    out.le64(fix.timestamp);
+    for (const double value : {fix.latitude, fix.longitude, fix.altitude})
+        out.le64(std::bit_cast<std::uint64_t>(value));
+    for (const float value : {fix.accuracy, fix.speed, fix.bearing, fix.speed_accuracy})
+        out.le32(std::bit_cast<std::uint32_t>(value));
+    if (!replace_file(kPositionFile, bytes)) return LWM2M_LOG(ERROR, "Failed to store position");
+    context.stored_position_time = fix.timestamp;
+}
+
+void restore_position(lwm2m_context& context) {
+    std::uint8_t bytes[kPositionSize];
+    if (File(kPositionFile, kEfsRead).read(bytes) != File::Read::kWhole) return;
+    ByteReader in(bytes);
+    dxi_loc_fix fix;
+    fix.timestamp = context.stored_position_time = in.le64();
+    for (double* value : {&fix.latitude, &fix.longitude, &fix.altitude})
+        *value = std::bit_cast<double>(in.le64());
+    for (float* value : {&fix.accuracy, &fix.speed, &fix.bearing, &fix.speed_accuracy})
+        *value = std::bit_cast<float>(in.le32());
+    m2m_location_restore(fix);
+}
+
 int fail_to_store(const lwm2m_context& context) {
     LWM2M_LOG(ERROR, "Failed to open observation persistent storage");
     for (const lwm2m_observed& observed : each(context.observed)) {
@@ -164,6 +197,7 @@ int observe_store_persistent(lwm2m_context* context) {
     auto& stored = context->stored_observations;
     if (stored.is_known && std::ranges::equal(out.written(), std::span(stored.bytes, stored.size)))
         return 0;
+    store_position(*context);  // first: it must not be older than what they were told
     if (!replace_observers(kObservationFile, out.written())) return fail_to_store(*context);
     lwm2m_free(std::exchange(stored, {true, bytes.release(), size}).bytes);
     return 0;
@@ -171,6 +205,7 @@ int observe_store_persistent(lwm2m_context* context) {
 
 int observe_restore_persistent(lwm2m_context* context) {
     if (context == nullptr || context->servers == nullptr) return LWM2M_LOG_NULL_ARGUMENT(), -1;
+    restore_position(*context);
     File file(kObservationFile, kEfsRead);
     if (!file.is_open())
         return LWM2M_LOG(ERROR, "failed to open observation persistent storage"), -1;
