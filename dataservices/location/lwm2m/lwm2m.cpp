@@ -275,6 +275,11 @@ void m2m_location_restore(const dxi_loc_fix& fix) {
     if (g.fix.timestamp == 0) g.fix = fix;
 }
 
+void m2m_location_forget() {
+    const Lock lock(g.lent);
+    g.fix = {};
+}
+
 void get_m2m_gps_data(dxi_loc_fix* fix, float* bearing, float* speed_accuracy) {
     if (fix == nullptr)
         return LOC_LOG(ERROR, " In func :%s Invalid parameters Loc_data & loc_bearing\n", __func__);

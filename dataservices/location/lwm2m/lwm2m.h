@@ -40,5 +40,6 @@ bool m2m_location_is_best_available_mode();
 
 // What an earlier start has kept of its last fix, until there is a new one.
 void m2m_location_restore(const dxi_loc_fix& fix);
+void m2m_location_forget();  // as before the first fix
 // The last fix, all zero before the first. The last two may be null.
 void get_m2m_gps_data(dxi_loc_fix* fix, float* bearing, float* speed_accuracy);

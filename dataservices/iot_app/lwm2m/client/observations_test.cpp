@@ -4,6 +4,7 @@
 #include "dataservices/iot_app/lwm2m/client/testing.h"
 #include "dataservices/iot_app/lwm2m/engine/observe.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
+#include "dataservices/location/lwm2m/lwm2m.h"
 #include "platform/flash/power_cut.h"
 
 namespace {
@@ -644,21 +645,54 @@ TEST(Positions, WithoutAFixTheLastOneIsAnswered) {
 TEST(Positions, TheLastOneOutlastsARestartInItsFile) {
     run_managed(
         [](Manager& server) {
-            // The time; latitude, longitude, altitude; accuracy, speed, bearing, speed's accuracy.
-            const std::string position = from_hex(
-                "00f451c28c010000 a8c64b3789114840 6666666666262740 0000000000408040"
-                "0000a040 00000000 00000000 00000000");
-            put(kPositionFile, position);
-            script("fix none");
-            restart_client();
-            std::string heard = server.next();
-            EXPECT_EQ(server.ask("get /6/0/2"), "ack");
-            while (heard.starts_with("POST")) heard = server.next(400);
-            EXPECT_EQ(heard, "2.05 520");
             script("fix 48.137 11.575 520");
             server.ask("observe /6/0/2");
             EXPECT_EQ(server.next(), "2.05 #1 520");
-            EXPECT_EQ(to_hex(content(kPositionFile).substr(8)), to_hex(position.substr(8)));
+            EXPECT_EQ(to_hex(content(kPositionFile).substr(8)),  // behind the time
+                      "a8c64b3789114840"                         // latitude
+                      "6666666666262740"                         // longitude
+                      "0000000000408040"                         // altitude
+                      "0000a040"                                 // accuracy
+                      "000000000000000000000000");               // speed, bearing, speed's accuracy
+            script("fix none");
+            m2m_location_forget();  // as when the module goes off
+            restart_client();
+            std::string heard = server.next();
+            while (heard.starts_with("POST")) heard = server.next();
+            EXPECT_EQ(heard, "");
+            EXPECT_EQ(server.ask("get /6/0/2"), "ack");
+            EXPECT_EQ(server.next(400), "2.05 520");
+        },
+        kWakeful);
+}
+
+TEST(Positions, AnErasedFileCountsAsNone) {
+    run_managed(
+        [](Manager& server) {
+            put(kPositionFile, std::string(48, '\xFF'));
+            restart_client();
+            script("fix 48.137 11.575 520");
+            std::string heard = server.next();
+            EXPECT_EQ(server.ask("get /6/0/2"), "ack");
+            while (heard.starts_with("POST")) heard = server.next();
+            EXPECT_EQ(heard, "2.05 520");
+        },
+        kWakeful);
+}
+
+// The next owner's server may ask where there is no fix.
+TEST(Positions, AFactoryResetForgetsTheLastOne) {
+    run_managed(
+        [](Manager& server) {
+            script("fix 48.137 11.575 520");
+            server.ask("observe /6/0/2");
+            EXPECT_EQ(server.next(), "2.05 #1 520");
+            script("fix none");
+            lwm2m_client::raise(LWM2M_FACTORY_RESET_IND);
+            EXPECT_EQ(server.next(), "DELETE /rd/5a");
+            EXPECT_TRUE(server.next(30).starts_with("POST /rd?"));
+            EXPECT_EQ(server.ask("get /6/0/2"), "ack");
+            EXPECT_EQ(server.next(400), "2.05 0");
         },
         kWakeful);
 }

@@ -6,6 +6,7 @@
 #include "dataservices/iot_app/lwm2m/engine/observe.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
 #include "dataservices/iot_app/lwm2m/support/support.h"
+#include "dataservices/location/lwm2m/lwm2m.h"
 #include "platform/flash/files.h"
 
 IOTAPP_LOG_SOURCE("liblwm2m");
@@ -132,4 +133,5 @@ void lwm2m_remove_persistence_files() {
           lwm2m_client::kPositionFile, lwm2m_client::kRegisteredObjectsFile}) {
         efs_unlink(path);
     }
+    m2m_location_forget();  // or it would be stored again
 }

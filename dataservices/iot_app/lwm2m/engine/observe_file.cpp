@@ -1,6 +1,7 @@
 // The observations on flash: a record of 96 bytes for each watcher, also for an inactive one.
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <utility>
 
 #include "core/storage/efs/efs.h"
@@ -166,6 +167,8 @@ void restore_position(lwm2m_context& context) {
         *value = std::bit_cast<double>(in.le64());
     for (float* value : {&fix.accuracy, &fix.speed, &fix.bearing, &fix.speed_accuracy})
         *value = std::bit_cast<float>(in.le32());
+    // No fix would ever differ from a damaged number, and replace it.
+    if (std::isnan(fix.latitude + fix.longitude + fix.altitude + fix.accuracy)) return;
     m2m_location_restore(fix);
 }
 
