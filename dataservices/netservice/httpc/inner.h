@@ -91,6 +91,7 @@ struct Client {
     std::uint32_t run = 0;  // counts the stops: a task serves only the run that has made it
     kron_signal_t event{};
     std::uint64_t last_scan = 0;
+    unsigned first = 0;  // whose turn it is to be read first
 };
 Client& the_client();
 

@@ -30,6 +30,8 @@ class Parser {
     bool is_chunked() const { return phase_ >= Phase::kChunkSize; }
     std::uint32_t status() const { return status_; }
     std::string_view take_header();  // once it is whole, and only once
+    // What has come of a header that is not taken yet.
+    std::uint32_t kept_header() const { return is_header_taken_ ? 0 : header_length_; }
 
   private:
     enum class Phase { kHeader, kCounted, kUntilClose, kChunkSize, kChunkData, kChunkEnd };

@@ -167,6 +167,40 @@ TEST(HttpRequests, AModuleSlowerThanTheServerGetsAllOfAResponse) {
     });
 }
 
+TEST(HttpRequests, SessionsThatShareAPoolGetTheirResponsesSideBySide) {
+    const std::string_view kChunkSizes[] = {"927C0\r\n", "EA60\r\n"};
+    constexpr std::size_t kLengths[] = {600'000, 60'000};
+    run([&](Guest& guest, const Socket& listener) {
+        std::size_t heard[2] = {};
+        std::vector<std::pair<unsigned, int>> ends;
+        guest.on_call = [&] {
+            const dxi::Words words = guest.calls.back();
+            heard[words[0]] += reinterpret_cast<const httpc_response*>(words[2])->length;
+            if (words[1] != httpc::kMore) ends.emplace_back(words[0], words[1]);
+            testing_kernel::sleep_ms(100);
+        };
+        std::optional<Socket> servers[2];
+        for (int i = 0; i < 2; ++i) {
+            const int session = guest.ask(66269, 3000, 0, guest.memory->routine, i, 64, 64, 0);
+            ASSERT_TRUE(modules::call(guest.id(), guest.memory->offer_region,
+                                      {dxi::to_word(session), net::kRegionHttp}, nullptr));
+            ASSERT_EQ(guest.ask(66271, session, guest.put("127.0.0.1"), 80), 0);
+            ASSERT_EQ(guest.ask(66273, session, 1, guest.put("/")), 0);
+            servers[i].emplace(listener.accept());
+            testing_kernel::spawn("server", 100, [&, i] {
+                servers[i]->send("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\nA: " +
+                                 std::string(8000, 'a') + "\r\n\r\n");
+                testing_kernel::sleep_ms(1000 * i);
+                servers[i]->send(kChunkSizes[i]);
+                servers[i]->send(std::string(kLengths[i], 'a') + "\r\n0\r\n\r\n");
+            });
+        }
+        testing_kernel::sleep_ms(60'000);
+        EXPECT_EQ(ends, (std::vector<std::pair<unsigned, int>>{{1, 0}, {0, 0}}));
+        EXPECT_TRUE(std::ranges::equal(heard, kLengths)) << heard[0] << ' ' << heard[1];
+    });
+}
+
 TEST(HttpRequests, AStopThatWaitsForARequestHoldsUpNobodyElse) {
     run([](Guest& guest, const Socket& listener) {
         const int slow = new_session(guest), quick = new_session(guest);

@@ -114,8 +114,9 @@ void httpc_rsp_parse(Session& session, std::span<char> read) {
     std::size_t joined = 0;
     for (;;) {
         const auto piece = session.parser.next(input);
+        const std::uint32_t others = session.parser.kept_header() + input.size() + kRecords;
         if (piece && piece->state == kMore && session.module != 0 && session.parser.is_chunked() &&
-            (joined != 0 || !has_room(session, piece->data.size() + input.size() + kRecords))) {
+            (joined != 0 || !has_room(session, piece->data.size() + others))) {
             std::memmove(&read[joined], piece->data.data(), piece->data.size());
             joined += piece->data.size();
             continue;
@@ -140,7 +141,9 @@ void note_close(Session& session) {
 
 void httpc_rsp_read(Session& session) {
     static char buffer[kLargestPiece + 1];  // under the client's mutex
-    const auto got = session.stream.read(buffer, kLargestPiece);
+    // A header that has come alone goes with the first piece.
+    const std::uint32_t kept = std::min(session.parser.kept_header(), kLargestPiece - 1);
+    const auto got = session.stream.read(buffer, kLargestPiece - kept);
     if (got.status == Status::kMoved) {
         MSG(kMsgLow, "HTTP session[%d] - read [%d] bytes from the socket\n", session.index,
             got.count);
@@ -160,10 +163,12 @@ void httpc_rsp_read(Session& session) {
 
 // ---- Polling
 
-// Only these are locked: another may be held for the seconds of a connect.
+// Only these are locked: another may be held for the seconds of a connect. They take turns at being
+// the first, as several may share a pool.
 template <typename Visit>
 void for_each_pending(Client& client, Visit visit) {
-    for (unsigned i = 0; i < kSessions; ++i) {
+    for (unsigned turn = client.first, end = turn + kSessions; turn != end; ++turn) {
+        const unsigned i = turn % kSessions;
         if (!client.sessions[i].is_pending) continue;
         const Lock lock(client.session_mutexes[i]);
         if (client.sessions[i].is_pending) visit(client.sessions[i]);
@@ -207,9 +212,11 @@ void httpc_rsp_poll(Client& client) {
     if (dxi_select(&readable, nullptr, &failed, kSelectMs) > 0) {
         for_each_pending(client, [&](Session& one) {
             const int s = one.stream.socket;
-            if (dxi_fd_isset(s, &readable) == 1 || dxi_fd_isset(s, &failed) == 1) {
-                httpc_rsp_read(one);
-            }
+            if (dxi_fd_isset(s, &readable) != 1 && dxi_fd_isset(s, &failed) != 1) return;
+            is_held_up[one.index] = !may_read(one);  // another one may have taken the room
+            if (is_held_up[one.index]) return;
+            client.first = one.index + 1;
+            httpc_rsp_read(one);
         });
     }
     if (now - client.last_scan < kScanMs * kKronCountsPerMs) return;
