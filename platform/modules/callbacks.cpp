@@ -133,9 +133,9 @@ std::uint32_t module_of(std::uint32_t callable) {
     return callables[offset / kCallSize].module;
 }
 
-bool has_waiting_calls(std::uint32_t id) {
+bool has_calls(std::uint32_t id) {
     const Module* module = find_module(id);
-    return module != nullptr && !module->calls.empty();
+    return module != nullptr && (module->current_call || !module->calls.empty());
 }
 
 bool is_behind(std::uint32_t id) {

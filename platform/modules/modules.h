@@ -117,7 +117,7 @@ struct Callback {
 // the module's end it does nothing. 0: not in the module's code, or too many.
 std::uint32_t callable(std::uint32_t id, const Callback& callback);
 std::uint32_t module_of(std::uint32_t callable);  // 0: none
-bool has_waiting_calls(std::uint32_t id);         // besides the one that runs
+bool has_calls(std::uint32_t id);                 // that wait, or one that runs
 // Whether so many calls wait that whoever can wait with the next ones should. Behind a full queue
 // they are lost.
 bool is_behind(std::uint32_t id);

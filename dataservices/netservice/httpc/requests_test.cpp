@@ -177,25 +177,30 @@ TEST(HttpRequests, SessionsThatShareAPoolGetTheirResponsesSideBySide) {
             const dxi::Words words = guest.calls.back();
             heard[words[0]] += reinterpret_cast<const httpc_response*>(words[2])->length;
             if (words[1] != httpc::kMore) ends.emplace_back(words[0], words[1]);
-            testing_kernel::sleep_ms(100);
+            testing_kernel::sleep_ms(1500);
         };
         std::optional<Socket> servers[2];
         for (int i = 0; i < 2; ++i) {
             const int session = guest.ask(66269, 3000, 0, guest.memory->routine, i, 64, 64, 0);
             ASSERT_TRUE(modules::call(guest.id(), guest.memory->offer_region,
                                       {dxi::to_word(session), net::kRegionHttp}, nullptr));
+            if (i == 0) {  // the pool has room for one piece
+                const auto region = net_utils_find_shm_region(session, net::kRegionHttp);
+                void* rest;
+                ASSERT_EQ(net::region_allocate(*region, 32768 - 8600, &rest), net::kRegionOk);
+            }
             ASSERT_EQ(guest.ask(66271, session, guest.put("127.0.0.1"), 80), 0);
             ASSERT_EQ(guest.ask(66273, session, 1, guest.put("/")), 0);
             servers[i].emplace(listener.accept());
             testing_kernel::spawn("server", 100, [&, i] {
                 servers[i]->send("HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\nA: " +
                                  std::string(8000, 'a') + "\r\n\r\n");
-                testing_kernel::sleep_ms(1000 * i);
+                testing_kernel::sleep_ms(1000);  // the header comes alone
                 servers[i]->send(kChunkSizes[i]);
                 servers[i]->send(std::string(kLengths[i], 'a') + "\r\n0\r\n\r\n");
             });
         }
-        testing_kernel::sleep_ms(60'000);
+        testing_kernel::sleep_ms(200'000);
         EXPECT_EQ(ends, (std::vector<std::pair<unsigned, int>>{{1, 0}, {0, 0}}));
         EXPECT_TRUE(std::ranges::equal(heard, kLengths)) << heard[0] << ' ' << heard[1];
     });

@@ -12,7 +12,6 @@ namespace {
 constexpr int kSelectMs = 200;
 constexpr std::uint32_t kPollPauseMs = 5;
 constexpr std::uint32_t kScanMs = 500;
-constexpr std::uint32_t kLongestRestMs = 1000;
 
 // ---- Delivery
 
@@ -52,31 +51,28 @@ State deliver_to_module(Session& session, State state, const httpc_response& res
     using Call = void (*)(void*, int, httpc_response*, std::uint32_t module, std::uint32_t serial);
     reinterpret_cast<Call>(reinterpret_cast<void (*)()>(session.callback))(
         session.argument, state, copy, session.module, session.serial);
-    session.last_delivery = kron_sysclock_get_ticks();
     return state;
 }
 
-// In the pool, and among the calls that may wait.
-bool has_room(const Session& session, std::uint32_t size) {
+// For so much of a response, in the module's pool and among the calls that may wait.
+bool has_room(const Session& session, std::uint32_t bytes) {
+    // Of a chunk, of the joined ones behind it, and of the end.
+    constexpr std::uint32_t kRecords = 3 * (sizeof(httpc_response) + 20);
     const auto region = net_utils_find_shm_region(session.handle, net::kRegionHttp, session.module);
     void* block = nullptr;
     if (modules::is_behind(session.module) || !region ||
-        net::region_allocate(*region, size, &block) != net::kRegionOk) {
+        net::region_allocate(*region, bytes + kRecords, &block) != net::kRegionOk) {
         return false;
     }
     net::region_release(*region, block);
     return true;
 }
 
-// While a module has no room for another piece, the rest of the response waits in the socket. Once
-// no more calls wait, the last one gets some time to release its piece.
+// While a module has no room for another piece, the rest of the response waits in the socket.
+// Once no call is left that would release a piece, there is no more room to wait for.
 bool may_read(const Session& session) {
-    if (session.module == 0) return true;
-    const bool has_rested =
-        session.last_delivery == 0 ||
-        kron_sysclock_get_ticks() - session.last_delivery >= kLongestRestMs * kKronCountsPerMs;
-    return (has_rested && !modules::has_waiting_calls(session.module)) ||
-           has_room(session, sizeof(httpc_response) + kLargestPiece + 2);
+    return session.module == 0 || has_room(session, kLargestPiece) ||
+           !modules::has_calls(session.module);
 }
 
 // The state that the callback has got: a module without room hears of that instead.
@@ -108,15 +104,12 @@ bool hand_over(Session& session, State wanted, std::string_view data = {}) {
 
 // Chunks that a module has no room for one by one are joined, at the front of what was read.
 void httpc_rsp_parse(Session& session, std::span<char> read) {
-    // Of a chunk, of the joined ones behind it, and of the end.
-    constexpr std::uint32_t kRecords = 3 * (sizeof(httpc_response) + 20);
     std::string_view input(read.data(), read.size());
     std::size_t joined = 0;
     for (;;) {
         const auto piece = session.parser.next(input);
-        const std::uint32_t others = session.parser.kept_header() + input.size() + kRecords;
         if (piece && piece->state == kMore && session.module != 0 && session.parser.is_chunked() &&
-            (joined != 0 || !has_room(session, piece->data.size() + others))) {
+            (joined != 0 || !has_room(session, piece->data.size() + input.size()))) {
             std::memmove(&read[joined], piece->data.data(), piece->data.size());
             joined += piece->data.size();
             continue;
@@ -201,11 +194,7 @@ void check_timeout(Session& session, std::uint64_t now) {
 void httpc_rsp_poll(Client& client) {
     const Lock lock(client.mutex);
     dxi_fdset readable{};
-    bool is_held_up[kSessions] = {};  // by its module: it is not the server that is silent
-    for_each_pending(client, [&](Session& one) {
-        is_held_up[one.index] = !may_read(one);
-        if (!is_held_up[one.index]) dxi_fd_set(one.stream.socket, &readable);
-    });
+    for_each_pending(client, [&](Session& one) { dxi_fd_set(one.stream.socket, &readable); });
     if (readable.count == 0) return;
     dxi_fdset failed = readable;  // the end of TLS shows as an error
     const std::uint64_t now = kron_sysclock_get_ticks();
@@ -213,8 +202,10 @@ void httpc_rsp_poll(Client& client) {
         for_each_pending(client, [&](Session& one) {
             const int s = one.stream.socket;
             if (dxi_fd_isset(s, &readable) != 1 && dxi_fd_isset(s, &failed) != 1) return;
-            is_held_up[one.index] = !may_read(one);  // another one may have taken the room
-            if (is_held_up[one.index]) return;
+            if (!may_read(one)) {  // it is not the server that is silent
+                one.last_activity = kron_sysclock_get_ticks();
+                return;
+            }
             client.first = one.index + 1;
             httpc_rsp_read(one);
         });
@@ -222,9 +213,7 @@ void httpc_rsp_poll(Client& client) {
     if (now - client.last_scan < kScanMs * kKronCountsPerMs) return;
     client.last_scan = now;
     const std::uint64_t later = kron_sysclock_get_ticks();
-    for_each_pending(client, [&](Session& one) {
-        if (!is_held_up[one.index]) check_timeout(one, later);
-    });
+    for_each_pending(client, [=](Session& one) { check_timeout(one, later); });
 }
 
 }  // namespace
