@@ -55,6 +55,12 @@ std::string talk(std::string_view chunk) {
     return heard();
 }
 
+std::string talk_slowly(std::string_view octets) {
+    std::string answer;
+    for (const char octet : octets) answer += talk({&octet, 1});
+    return answer;
+}
+
 std::string write(std::string_view data) {
     sio_transmit(port->id(), packet_of(data));
     return heard();
@@ -199,6 +205,9 @@ TEST(DsMux, AHostThatHasRestartedBeginsAnew) {
         sio_ioctl(port->id(), kSioDtrGet, &dtr);
         EXPECT_EQ(dtr, 0) << "the data call ends";
         connect(2, 100);
+        talk(hex("f9 07 ef 00 80"));  // noise
+        testing_kernel::sleep_ms(100);
+        EXPECT_EQ(talk_slowly(sabm(0)), ua(0));
     });
 }
 

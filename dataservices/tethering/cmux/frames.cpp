@@ -128,20 +128,17 @@ ds_mux_result ds_mux_util_encode_frame(dsm_item_type** packet, const Frame& fram
     return is_built ? kDsMuxOk : kDsMuxFailed;
 }
 
-bool begins_with_frame(const dsm_item_type& chunk) {
-    const auto octet_at = [&](std::uint32_t offset) {
-        std::uint8_t octet = 0;  // which no flag and no last length octet is
-        dsm_peek_byte(&chunk, offset, &octet);
-        return octet;
-    };
-    std::uint32_t address = 1;
-    while (octet_at(address) == kFlag) ++address;
-    std::uint8_t fcs = kFcsStart;
-    for (std::uint32_t i = 0; i < kShortHeader; ++i) fcs = fold(fcs, octet_at(address + i));
-    const std::uint8_t length = octet_at(address + kShortHeader - 1);
-    const std::uint32_t end = address + kShortHeader + (length >> 1);
-    return octet_at(0) == kFlag && (length & kLastOctet) != 0 &&
-           octet_at(end) == std::uint8_t(~fcs) && octet_at(end + 1) == kFlag;
+bool FirstFrame::take(std::uint8_t octet) {
+    if (count_ == 1 && octet == kFlag) return false;  // one of several
+    octets_[count_++] = octet;
+    const std::uint8_t length = octets_[kShortHeader];
+    const bool has_length = count_ > kShortHeader;
+    is_sought_ = octets_[0] == kFlag && (!has_length || (length & kLastOctet) != 0);
+    constexpr std::uint32_t kAround = kShortHeader + 3;  // both flags and the FCS
+    if (!is_sought_ || !has_length || count_ < kAround + (length >> 1)) return false;
+    is_sought_ = false;
+    const std::uint8_t fcs = Crc::run(kFcsStart, &octets_[1], kShortHeader);
+    return octets_[count_ - 2] == std::uint8_t(~fcs) && octet == kFlag;
 }
 
 Decoder::~Decoder() {

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "dataservices/tethering/cmux/internal.h"
+#include "dataservices/tethering/cmux/pools.h"
 #include "platform/kernel/kernel.h"
 
 using namespace ds_mux;
@@ -17,6 +18,7 @@ struct PhysicalPort {
     dsm_watermark_type received{};
     q_type chunks{};
     Decoder decoder;
+    FirstFrame after_pause;
     kernel::Ticks last_look = 0;  // into an empty `received`
     bool has_paused = false;      // the host, before what is in `received`
 };
@@ -48,9 +50,26 @@ void take_while_saving_power(dsm_item_type* chunk) {
     ds_mux_set_mux_state(DS_MUX_STATE_WAKING);
 }
 
+// The bytes of a frame come at a stretch, unless the module holds the host back. So a host that
+// begins a frame after a pause has restarted, and will not end the one before.
+ds_mux_result decode(dsm_item_type* chunk) {
+    FirstFrame& first = port->after_pause;
+    if (std::exchange(port->has_paused, false)) first.begin();
+    std::uint8_t octet;
+    for (std::uint32_t count = 0; first.is_sought() && dsm_peek_byte(chunk, count, &octet) != 0;) {
+        ++count;
+        if (!first.take(octet)) continue;
+        port->decoder.forget_half_frame();
+        const Bytes whole = first.octets();
+        if (whole.size() <= count) continue;
+        dsm_pushdown_packed(&chunk, whole.data(), whole.size() - count, assembly_pool());
+    }
+    return port->decoder.ds_mux_util_decode_input(chunk);
+}
+
 void take_while_waking(dsm_item_type* chunk) {
     if (count_flags(chunk) == dsm_length_packet(chunk)) return void(ds_mux_phys_transmit(chunk));
-    if (port->decoder.ds_mux_util_decode_input(chunk) != kDsMuxOk) {
+    if (decode(chunk) != kDsMuxOk) {
         return MSG_ERROR("ds_mux_util_decode_input(): DS MUX is expecting valid frame ");
     }
     ds_mux_set_mux_state(DS_MUX_STATE_RUNNING);
@@ -60,7 +79,7 @@ void take_while_waking(dsm_item_type* chunk) {
 void take(dsm_item_type* chunk) {
     switch (mux_state()) {
         case DS_MUX_STATE_RUNNING:
-            return void(port->decoder.ds_mux_util_decode_input(chunk));
+            return void(decode(chunk));
         case DS_MUX_STATE_POWER_SAVE:
             return take_while_saving_power(chunk);
         case DS_MUX_STATE_WAKING:
@@ -97,8 +116,6 @@ dsm_item_type* next_chunk() {
     return dsm_dequeue(&port->received);
 }
 
-// The bytes of a frame come at a stretch, unless the module holds the host back. So a host that
-// begins a frame after a pause has restarted, and will not end the one before.
 void received_again(dsm_watermark_type*, void*) {
     constexpr kernel::Ticks kLongestGap = 5;
     if (kernel::tick_get() - port->last_look > kLongestGap) port->has_paused = true;
@@ -107,9 +124,6 @@ void received_again(dsm_watermark_type*, void*) {
 
 void ds_mux_io_rx_sig_hdlr(Signal, std::uint32_t) {
     while (dsm_item_type* chunk = next_chunk()) {
-        if (std::exchange(port->has_paused, false) && begins_with_frame(*chunk)) {
-            port->decoder.forget_half_frame();
-        }
         log_physical(kLogFromHost, chunk);
         take(chunk);
         if (ds_mux_io_process_rx_frames() == kDsMuxClosedDown) return;  // `port` has gone
