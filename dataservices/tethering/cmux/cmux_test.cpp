@@ -364,7 +364,13 @@ TEST(DsMux, SavesPower) {
         EXPECT_EQ(talk("a\xf9"), "a\xf9");
         EXPECT_EQ(talk("\xf9\xf9"), "\xf9\xf9");
         EXPECT_EQ(talk("\xf9\x02"), "") << "no frame";
+        EXPECT_EQ(talk("noise"), "") << "the host still sleeps";
+        EXPECT_EQ(talk("\xf9"), "\xf9");
         EXPECT_EQ(talk(uih(1, "up")), sent(1, "x"));
+        EXPECT_EQ(port->read(), "up");
+
+        talk(message("43 01"));
+        talk_slowly("\xf9\xf9" + uih(1, "up"));
         EXPECT_EQ(port->read(), "up");
     });
 }

@@ -72,6 +72,7 @@ class Decoder {
     // Takes the chunk over. After a fault, its rest and the frame that was begun are dropped.
     ds_mux_result ds_mux_util_decode_input(dsm_item_type* chunk);
     void forget_half_frame();
+    bool has_frame() const { return q_cnt(&complete_) != 0; }
     FramePtr next_frame();  // null when no further one is complete
 
   private:

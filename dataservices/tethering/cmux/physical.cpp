@@ -67,11 +67,18 @@ ds_mux_result decode(dsm_item_type* chunk) {
     return port->decoder.ds_mux_util_decode_input(chunk);
 }
 
+// Noise wakes the module too. Only a frame tells that the host is there.
 void take_while_waking(dsm_item_type* chunk) {
-    if (count_flags(chunk) == dsm_length_packet(chunk)) return void(ds_mux_phys_transmit(chunk));
-    if (decode(chunk) != kDsMuxOk) {
-        return MSG_ERROR("ds_mux_util_decode_input(): DS MUX is expecting valid frame ");
+    const std::uint32_t length = dsm_length_packet(chunk);
+    if (count_flags(chunk) == length) {
+        dsm_item_type* answer = nullptr;
+        dsm_dup_packet(&answer, chunk, 0, length);
+        ds_mux_phys_transmit(answer);
     }
+    if (decode(chunk) != kDsMuxOk) {
+        MSG_ERROR("ds_mux_util_decode_input(): DS MUX is expecting valid frame ");
+    }
+    if (!port->decoder.has_frame()) return;
     ds_mux_set_mux_state(DS_MUX_STATE_RUNNING);
     for_all_dlcis(ds_mux_enable_flow_mask, kPowerSaving);
 }
