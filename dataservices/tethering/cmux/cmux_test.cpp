@@ -211,6 +211,21 @@ TEST(DsMux, AHostThatHasRestartedBeginsAnew) {
     });
 }
 
+TEST(DsMux, AHostMayPauseWithinAFrame) {
+    run([] {
+        connect(1, 200);
+        const std::string data = uih(2, std::string(25, 'x'));
+        const std::string whole = uih(1, data), next = uih(1, "next");
+        ASSERT_TRUE(whole.ends_with("\xf9\xf9")) << "the FCS looks like a flag";
+        for (std::size_t cut = 1; cut < whole.size(); ++cut) {
+            talk(whole.substr(0, cut));
+            testing_kernel::sleep_ms(100);
+            talk(whole.substr(cut) + next);
+            EXPECT_EQ(port->read(), data + "next") << cut;
+        }
+    });
+}
+
 TEST(DsMux, CodesFrames) {
     run([] {
         connect(1, 200);

@@ -128,19 +128,6 @@ ds_mux_result ds_mux_util_encode_frame(dsm_item_type** packet, const Frame& fram
     return is_built ? kDsMuxOk : kDsMuxFailed;
 }
 
-bool FirstFrame::take(std::uint8_t octet) {
-    if (count_ == 1 && octet == kFlag) return false;  // one of several
-    octets_[count_++] = octet;
-    const std::uint8_t length = octets_[kShortHeader];
-    const bool has_length = count_ > kShortHeader;
-    is_sought_ = octets_[0] == kFlag && (!has_length || (length & kLastOctet) != 0);
-    constexpr std::uint32_t kAround = kShortHeader + 3;  // both flags and the FCS
-    if (!is_sought_ || !has_length || count_ < kAround + (length >> 1)) return false;
-    is_sought_ = false;
-    const std::uint8_t fcs = Crc::run(kFcsStart, &octets_[1], kShortHeader);
-    return octets_[count_ - 2] == std::uint8_t(~fcs) && octet == kFlag;
-}
-
 Decoder::~Decoder() {
     while (next_frame() != nullptr) {
     }

@@ -2,7 +2,6 @@
 // They are built around their information, and split off the chunks in which they came.
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <memory>
 #include <span>
@@ -49,20 +48,6 @@ FrameType ds_mux_util_data_frame_type(std::uint8_t subset);
 // `*packet` is the information, or null. After a failure it is only good to be freed.
 [[nodiscard]] ds_mux_result ds_mux_util_encode_frame(dsm_item_type** packet, const Frame& frame);
 
-// Finds a whole short frame that comes first, in however many pieces.
-class FirstFrame {
-  public:
-    void begin() { count_ = 0, is_sought_ = true; }
-    bool is_sought() const { return is_sought_; }
-    bool take(std::uint8_t octet);  // true: that ends it
-    Bytes octets() const { return Bytes(octets_).first(count_); }
-
-  private:
-    std::array<std::uint8_t, 133> octets_{};
-    std::uint32_t count_ = 0;
-    bool is_sought_ = false;
-};
-
 class Decoder {
   public:
     Decoder() { q_init(&complete_); }
@@ -72,6 +57,7 @@ class Decoder {
     // Takes the chunk over. After a fault, its rest and the frame that was begun are dropped.
     ds_mux_result ds_mux_util_decode_input(dsm_item_type* chunk);
     void forget_half_frame();
+    bool is_in_frame() const { return state_ != STOP_PARSED; }
     bool has_frame() const { return q_cnt(&complete_) != 0; }
     FramePtr next_frame();  // null when no further one is complete
 

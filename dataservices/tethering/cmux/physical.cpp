@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "dataservices/tethering/cmux/internal.h"
-#include "dataservices/tethering/cmux/pools.h"
 #include "platform/kernel/kernel.h"
 
 using namespace ds_mux;
@@ -17,8 +16,9 @@ struct PhysicalPort {
     std::uint8_t dtr = 0;
     dsm_watermark_type received{};
     q_type chunks{};
-    Decoder decoder;
-    FirstFrame after_pause;
+    Decoder decoders[2];
+    Decoder* decoder = &decoders[0];
+    Decoder* after_pause = &decoders[1];
     kernel::Ticks last_look = 0;  // into an empty `received`
     bool has_paused = false;      // the host, before what is in `received`
 };
@@ -50,35 +50,41 @@ void take_while_saving_power(dsm_item_type* chunk) {
     ds_mux_set_mux_state(DS_MUX_STATE_WAKING);
 }
 
-// The bytes of a frame come at a stretch, unless the module holds the host back. So a host that
-// begins a frame after a pause has restarted, and will not end the one before.
+dsm_item_type* copy_of(dsm_item_type* chunk) {
+    dsm_item_type* copy = nullptr;
+    dsm_dup_packet(&copy, chunk, 0, dsm_length_packet(chunk));
+    return copy;
+}
+
+// Half a frame may never end: its host has restarted, or it was noise. So a frame that begins right
+// behind a pause is decoded beside it, and the one that is whole first counts.
 ds_mux_result decode(dsm_item_type* chunk) {
-    FirstFrame& first = port->after_pause;
-    if (std::exchange(port->has_paused, false)) first.begin();
-    std::uint8_t octet;
-    for (std::uint32_t count = 0; first.is_sought() && dsm_peek_byte(chunk, count, &octet) != 0;) {
-        ++count;
-        if (!first.take(octet)) continue;
-        port->decoder.forget_half_frame();
-        const Bytes whole = first.octets();
-        if (whole.size() <= count) continue;
-        dsm_pushdown_packed(&chunk, whole.data(), whole.size() - count, assembly_pool());
+    Decoder*& decoder = port->decoder;
+    Decoder*& after_pause = port->after_pause;
+    std::uint8_t first = 0;
+    if (std::exchange(port->has_paused, false)) {
+        after_pause->forget_half_frame();
+        dsm_peek_byte(chunk, 0, &first);
     }
-    return port->decoder.ds_mux_util_decode_input(chunk);
+    const bool begins = first == kFlag && decoder->is_in_frame();
+    dsm_item_type* copy = begins || after_pause->is_in_frame() ? copy_of(chunk) : nullptr;
+    const ds_mux_result result = decoder->ds_mux_util_decode_input(chunk);
+    if (copy != nullptr && !decoder->has_frame()) {
+        after_pause->ds_mux_util_decode_input(std::exchange(copy, nullptr));
+        if (after_pause->has_frame()) std::swap(decoder, after_pause);
+    }
+    if (decoder->has_frame()) after_pause->forget_half_frame();
+    dsm_free_packet(&copy);
+    return result;
 }
 
 // Noise wakes the module too. Only a frame tells that the host is there.
 void take_while_waking(dsm_item_type* chunk) {
-    const std::uint32_t length = dsm_length_packet(chunk);
-    if (count_flags(chunk) == length) {
-        dsm_item_type* answer = nullptr;
-        dsm_dup_packet(&answer, chunk, 0, length);
-        ds_mux_phys_transmit(answer);
-    }
+    if (count_flags(chunk) == dsm_length_packet(chunk)) ds_mux_phys_transmit(copy_of(chunk));
     if (decode(chunk) != kDsMuxOk) {
         MSG_ERROR("ds_mux_util_decode_input(): DS MUX is expecting valid frame ");
     }
-    if (!port->decoder.has_frame()) return;
+    if (!port->decoder->has_frame()) return;
     ds_mux_set_mux_state(DS_MUX_STATE_RUNNING);
     for_all_dlcis(ds_mux_enable_flow_mask, kPowerSaving);
 }
@@ -107,7 +113,7 @@ bool ds_mux_io_validate_frame(const Frame& frame) {
 }
 
 ds_mux_result ds_mux_io_process_rx_frames() {
-    while (const FramePtr frame = port->decoder.next_frame()) {
+    while (const FramePtr frame = port->decoder->next_frame()) {
         if (!ds_mux_io_validate_frame(*frame)) continue;
         if (frame->dlci != 0 && (frame->type == FrameType::kUih || frame->type == FrameType::kUi)) {
             receive_data(*frame);
