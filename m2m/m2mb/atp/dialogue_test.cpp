@@ -467,6 +467,32 @@ TEST(Dialogue, LosesNoAnswer) {
     });
 }
 
+// A slow host has read half of the modem's line, and there is room again.
+TEST(Dialogue, TellsTheModemsLineToItsEnd) {
+    run([](M2MB_ATP_T* parser) {
+        const auto begin_line = [] {
+            host.stop_reading();
+            host.talk("AT+FILL=12\r");
+            script("text 1025 +CMTI: 1");
+            testing_kernel::sleep_ms(20);
+            host.take();
+            talk("");
+        };
+        const auto read_on = [] {
+            host.go_on_reading();
+            const std::string all = host.talk("");
+            return all.substr(all.rfind('x') + 1);
+        };
+        begin_line();
+        m2mb_atp_unsolicited_instance(parser, 0, "#JOB", 0);
+        testing_kernel::sleep_ms(20);
+        EXPECT_EQ(read_on(), "\r\nOK\r\n\r\n+CMTI: 1\r\n\r\n#JOB\r\n\r\n");
+        begin_line();
+        EXPECT_EQ(talk("AT\r"), "");
+        EXPECT_EQ(read_on(), "\r\nOK\r\n\r\n+CMTI: 1\r\n" + std::string(kOk));
+    });
+}
+
 // Its output is relayed in pieces, and the host has held back all of it.
 TEST(Dialogue, HidesAResultOfTheModemAlsoWhereAPieceEndsInIt) {
     run([](M2MB_ATP_T*) {

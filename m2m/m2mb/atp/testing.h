@@ -40,6 +40,11 @@ class Host {
         reads_ = true;
         take();
     }
+    void take() {  // what is under way, and no more
+        if (const std::size_t size = std::exchange(under_way_, 0); size != 0) {
+            tell(kTransmitted, size);
+        }
+    }
 
     std::uint32_t level = 1;      // the module's functional level, as the port knows it
     std::uint32_t power = 1;      // of the port
@@ -58,11 +63,6 @@ class Host {
     void tell(Event event, std::size_t size) {
         auto count = static_cast<std::uint32_t>(size);
         callback_(0, event, sizeof count, &count, user_);
-    }
-    void take() {
-        if (const std::size_t size = std::exchange(under_way_, 0); size != 0) {
-            tell(kTransmitted, size);
-        }
     }
     int configure(std::uint32_t request, std::uint32_t argument) {
         std::uint32_t* const lines[] = {&power, &level, &listening};
