@@ -125,7 +125,7 @@ void forget_half_line(M2MB_ATP_INSTANCE_T& instance) {
 void take_lines(M2MB_ATP_INSTANCE_T& instance) {
     constexpr int kLeastRoom = 1024;
     forget_half_line(instance);
-    _extatp_tx_data(instance);
+    pass_on_output(instance);
     const int room = VSD_TxFreeSpace(instance.user_port);
     if (room < 0) return;
     if (room < kLeastRoom) return wait_for_room(instance, true);

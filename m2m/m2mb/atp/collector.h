@@ -15,7 +15,9 @@ void ATP_SetState(M2MB_ATP_INSTANCE_T& instance, Answer answer);
 // While a prompt is open, input is text for the modem or for the command's handler.
 void set_prompt(M2MB_ATP_INSTANCE_T& instance, bool open);
 
-// Passes on what the modem has written, and then goes on when it is done with the command.
+// Passes on what the modem has written, and then goes on when it is done with the command. Comes
+// before a line is read and before one is told that nobody asked for: a port that was full may have
+// taken only half of the modem's.
 void pass_on_output(M2MB_ATP_INSTANCE_T& instance);
 
 // What waits is tried once more when the port has sent everything. Where the port is no serial one,

@@ -348,6 +348,21 @@ TEST(Dialogue, StartsNoLineBeforeTheModemHasLeftDataMode) {
     });
 }
 
+// A slow host has not yet read the end of its data, and types on.
+TEST(Dialogue, TakesTheEndOfDataForThatOfNoOtherCommand) {
+    run([](M2MB_ATP_T*) {
+        EXPECT_EQ(talk("ATD*99#\r"), "\r\nCONNECT\r\n");
+        host.stop_reading();
+        host.talk(std::string(10'000, 'x'));
+        host.talk("+++");
+        host.take();
+        talk("AT+SLOW\r");
+        host.go_on_reading();
+        const std::string all = host.talk("", 6000);
+        EXPECT_EQ(all.substr(all.rfind('x') + 1), kOk + std::string(kOk));
+    });
+}
+
 TEST(Dialogue, EndsWithOneResultOrWithNone) {
     run([](M2MB_ATP_T*) {
         EXPECT_EQ(talk("AT+QUIET;+IFC?\r"), "");

@@ -22,8 +22,7 @@ inline constexpr std::uint32_t kLargestPiece = 4096;
 bool modem_has_room(std::uint32_t instance);  // for the largest piece
 void forward_data(std::uint32_t instance, std::string_view data);
 
-// Writes what the modem has sent to the instance's port. True: nothing is left. Comes before a new
-// command and before another line: a port that was full has taken only half of the modem's.
+// Writes what the modem has sent to the instance's port. True: nothing is left.
 bool _extatp_tx_data(M2MB_ATP_INSTANCE_T& instance);
 
 bool modem_runs_command(std::uint32_t instance);

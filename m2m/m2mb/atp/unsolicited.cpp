@@ -8,7 +8,6 @@
 #include "core/kernel/dxi/places.h"
 #include "core/kernel/module/serving.h"
 #include "m2m/m2mb/atp/collector.h"
-#include "m2m/m2mb/atp/modem_parser.h"
 #include "m2m/m2mb/atp/power.h"
 #include "m2m/m2mb/atp/results.h"
 #include "m2m/m2mb/atp/task.h"
@@ -100,7 +99,7 @@ bool make_unsolicited_queues() {
 
 void flush_unsolicited(M2MB_ATP_INSTANCE_T& instance) {
     if (instance.state != State::kIdle || instance.restarts) return;
-    _extatp_tx_data(instance);
+    pass_on_output(instance);
     const bool has_reader = VSD_TxFreeSpace(instance.user_port) >= 0;
     Queue& queue = queues[instance.number];
     while (const auto* waiting = static_cast<const Line*>(m2mb_GetItemFromList(queue.lines, 0))) {
