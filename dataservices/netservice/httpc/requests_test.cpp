@@ -206,6 +206,38 @@ TEST(HttpRequests, SessionsThatShareAPoolGetTheirResponsesSideBySide) {
     });
 }
 
+TEST(HttpRequests, ASmallPoolIsEnoughForSmallAnswersBesideOtherCallbacks) {
+    run([](Guest& guest, const Socket& listener) {
+        const int session = guest.ask(66269, 3000, 0, guest.memory->routine, 7, 64, 64, 0);
+        ASSERT_TRUE(modules::call(guest.id(), guest.memory->offer_region,
+                                  {dxi::to_word(session), net::kRegionHttp}, nullptr));
+        const auto region = net_utils_find_shm_region(session, net::kRegionHttp);
+        void* rest;
+        ASSERT_EQ(net::region_allocate(*region, 32768 - 1024, &rest), net::kRegionOk);
+        ASSERT_EQ(guest.ask(kDxiAddRegion, session, net::kRegionHttp, region->record, 1000), 0);
+        int answers = 0;
+        guest.on_call = [&] {
+            if (guest.calls.back()[0] == 7) ++answers;
+            testing_kernel::sleep_ms(100);
+        };
+        for (int i = 0; i < 2; ++i) {  // one of their calls always waits
+            testing_kernel::spawn("caller", 100, [&] {
+                for (int calls = 0; calls < 50; ++calls)
+                    modules::call(guest.id(), guest.memory->routine, {}, nullptr);
+            });
+        }
+        ASSERT_EQ(guest.ask(66271, session, guest.put("127.0.0.1"), 80), 0);
+        const Socket server = listener.accept();
+        for (int i = 1; i <= 3; ++i) {
+            ASSERT_EQ(guest.ask(66273, session, 1, guest.put("/")), 0);
+            server.send("HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nhi");
+            testing_kernel::sleep_ms(1000);
+            EXPECT_EQ(answers, i);
+        }
+        testing_kernel::sleep_ms(20'000);
+    });
+}
+
 TEST(HttpRequests, AStopThatWaitsForARequestHoldsUpNobodyElse) {
     run([](Guest& guest, const Socket& listener) {
         const int slow = new_session(guest), quick = new_session(guest);

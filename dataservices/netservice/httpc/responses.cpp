@@ -54,16 +54,18 @@ State deliver_to_module(Session& session, State state, const httpc_response& res
     return state;
 }
 
-// For so much of a response, in the module's pool and among the calls that may wait.
+// For so much of a response, in the module's pool and among the calls that may wait. In a pool that
+// is smaller than that, all of it.
 bool has_room(const Session& session, std::uint32_t bytes) {
     // Of a chunk, of the joined ones behind it, and of the end.
     constexpr std::uint32_t kRecords = 3 * (sizeof(httpc_response) + 20);
     const auto region = net_utils_find_shm_region(session.handle, net::kRegionHttp, session.module);
+    if (modules::is_behind(session.module) || !region) return false;
+    // Where no size was told, that wraps to more than any piece.
+    const std::uint32_t whole = region->size - sizeof(net_region_record);
     void* block = nullptr;
-    if (modules::is_behind(session.module) || !region ||
-        net::region_allocate(*region, bytes + kRecords, &block) != net::kRegionOk) {
+    if (net::region_allocate(*region, std::min(bytes + kRecords, whole), &block) != net::kRegionOk)
         return false;
-    }
     net::region_release(*region, block);
     return true;
 }

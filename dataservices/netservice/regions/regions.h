@@ -63,7 +63,7 @@ void region_release(const net_shm_region& region, void* block);
 
 // For the calling module; a second one for its handle and type replaces the first. 0; -1 when the
 // record is not the caller's, the list is full or it has 16; -2 for a type above 10; -3 without
-// memory.
+// memory. The size is that of the pool's area, or of an MQTT buffer.
 int net_utils_add_shm_region(std::uint32_t handle, std::uint32_t type, void* record,
                              std::uint32_t size);
 // The calling module's own record: 0, or -1 when there is none.
