@@ -90,6 +90,7 @@ bool is_module_memory(std::uint32_t address);  // of any module, used or not
 kernel::Status byte_allocate(std::uint32_t id, std::uint32_t pool, std::uint32_t size,
                              void** block);
 kernel::Status byte_release(std::uint32_t id, std::uint32_t block);
+bool is_byte_pool_free(std::uint32_t id, std::uint32_t pool);  // all of it
 
 // Sets or clears bits of its event flags, from any thread. False when they are not its own.
 bool change_flags(std::uint32_t id, std::uint32_t flags, std::uint32_t mask, bool sets);

@@ -634,6 +634,15 @@ constexpr Row kServices[] = {
 };
 static_assert(std::size(kServices) + 1 == static_cast<std::size_t>(Service::kCount));
 
+// Null when the running module has none there.
+kernel::BytePool* own_byte_pool(std::uint32_t id, std::uint32_t pool) {
+    const Module* module = running_module(id);
+    if (module == nullptr || module->state != Module::State::kRunning) return nullptr;
+    const auto item = module->items.find(pool);
+    const bool is_own = item != module->items.end() && item->second->kind == Kind::kBytePool;
+    return is_own ? reinterpret_cast<kernel::BytePool*>(pool) : nullptr;
+}
+
 }  // namespace
 
 std::uint32_t serve(Thread& thread, std::uint32_t id, std::uint32_t p0, std::uint32_t p1,
@@ -652,15 +661,10 @@ std::uint32_t serve(Thread& thread, std::uint32_t id, std::uint32_t p0, std::uin
 kernel::Status byte_allocate(std::uint32_t id, std::uint32_t pool, std::uint32_t size,
                              void** block) {
     *block = nullptr;
-    const Module* module = running_module(id);
-    if (module == nullptr || module->state != Module::State::kRunning) return kernel::kBadObject;
-    const auto item = module->items.find(pool);
-    if (item == module->items.end() || item->second->kind != Kind::kBytePool) {
-        return kernel::kBadObject;
-    }
+    kernel::BytePool* const own = own_byte_pool(id, pool);
+    if (own == nullptr) return kernel::kBadObject;
     void* taken = nullptr;
-    const kernel::Status status = kernel::byte_allocate(reinterpret_cast<kernel::BytePool*>(pool),
-                                                        &taken, size, kernel::kNoWait);
+    const kernel::Status status = kernel::byte_allocate(own, &taken, size, kernel::kNoWait);
     if (status != kernel::kSuccess) return status;
     // The module may have ended in that call, or given the pool's area up before it.
     if (!may_access(id, reinterpret_cast<std::uint32_t>(taken), size, Access::kWrite)) {
@@ -674,6 +678,13 @@ kernel::Status byte_release(std::uint32_t id, std::uint32_t block) {
     const Module* module = running_module(id);
     if (module == nullptr || !is_own_block(*module, block)) return kernel::kBadObject;
     return kernel::byte_release(reinterpret_cast<void*>(block));
+}
+
+bool is_byte_pool_free(std::uint32_t id, std::uint32_t pool) {
+    const kernel::BytePool* const own = own_byte_pool(id, pool);
+    kernel::ObjectInfo info{};
+    return own != nullptr && kernel::byte_pool_info(own, &info) == kernel::kSuccess &&
+           info.total == 1 && info.value != 0;  // one piece, and not in use
 }
 
 bool change_flags(std::uint32_t id, std::uint32_t flags, std::uint32_t mask, bool sets) {

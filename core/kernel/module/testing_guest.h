@@ -15,7 +15,8 @@ struct Memory {
     std::uint32_t routine, other_routine;  // they make the request `kCalled`
     std::uint32_t flags;                   // event flags
     std::uint32_t delete_flags;            // a function
-    std::uint32_t offer_region;            // a function: its pool, for a handle and a type
+    std::uint32_t offer_region;            // a function: its pool, for a handle and a type; with a
+                                           // third word of 1, one of 1000 bytes
     std::uint32_t free_in_region;          // a function: the free bytes of that pool
     std::uint32_t further[10];             // words of a request
     alignas(8) std::uint8_t room[512];

@@ -210,11 +210,7 @@ TEST(HttpRequests, ASmallPoolIsEnoughForSmallAnswersBesideOtherCallbacks) {
     run([](Guest& guest, const Socket& listener) {
         const int session = guest.ask(66269, 3000, 0, guest.memory->routine, 7, 64, 64, 0);
         ASSERT_TRUE(modules::call(guest.id(), guest.memory->offer_region,
-                                  {dxi::to_word(session), net::kRegionHttp}, nullptr));
-        const auto region = net_utils_find_shm_region(session, net::kRegionHttp);
-        void* rest;
-        ASSERT_EQ(net::region_allocate(*region, 32768 - 1024, &rest), net::kRegionOk);
-        ASSERT_EQ(guest.ask(kDxiAddRegion, session, net::kRegionHttp, region->record, 1000), 0);
+                                  {dxi::to_word(session), net::kRegionHttp, true}, nullptr));
         int answers = 0;
         guest.on_call = [&] {
             if (guest.calls.back()[0] == 7) ++answers;

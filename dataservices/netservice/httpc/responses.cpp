@@ -15,9 +15,13 @@ constexpr std::uint32_t kScanMs = 500;
 
 // ---- Delivery
 
+std::optional<net_shm_region> region_of(const Session& session) {
+    return net_utils_find_shm_region(session.handle, net::kRegionHttp, session.module);
+}
+
 // The record, and behind it the header and the data, each with a zero. Null without room.
 httpc_response* copy_into_pool(const Session& session, httpc_response response) {
-    const auto region = net_utils_find_shm_region(session.handle, net::kRegionHttp, session.module);
+    const auto region = region_of(session);
     const std::uint32_t size = sizeof response + response.header_length + response.length + 2;
     void* block = nullptr;
     const auto result = region ? net::region_allocate(*region, size, &block) : net::kRegionNoPool;
@@ -54,27 +58,28 @@ State deliver_to_module(Session& session, State state, const httpc_response& res
     return state;
 }
 
-// For so much of a response, in the module's pool and among the calls that may wait. In a pool that
-// is smaller than that, all of it.
+// For so much of a response, in the module's pool and among the calls that may wait.
 bool has_room(const Session& session, std::uint32_t bytes) {
     // Of a chunk, of the joined ones behind it, and of the end.
     constexpr std::uint32_t kRecords = 3 * (sizeof(httpc_response) + 20);
-    const auto region = net_utils_find_shm_region(session.handle, net::kRegionHttp, session.module);
-    if (modules::is_behind(session.module) || !region) return false;
-    // Where no size was told, that wraps to more than any piece.
-    const std::uint32_t whole = region->size - sizeof(net_region_record);
+    const auto region = region_of(session);
     void* block = nullptr;
-    if (net::region_allocate(*region, std::min(bytes + kRecords, whole), &block) != net::kRegionOk)
+    if (modules::is_behind(session.module) || !region ||
+        net::region_allocate(*region, bytes + kRecords, &block) != net::kRegionOk) {
         return false;
+    }
     net::region_release(*region, block);
     return true;
 }
 
-// While a module has no room for another piece, the rest of the response waits in the socket.
-// Once no call is left that would release a piece, there is no more room to wait for.
+// While a module has no room for another piece, the rest of the response waits in the socket: read
+// in smaller pieces, it would cost the module many more calls. Once the pool is free, or no call is
+// left that would release a piece, there is no more room to wait for.
 bool may_read(const Session& session) {
-    return session.module == 0 || has_room(session, kLargestPiece) ||
-           !modules::has_calls(session.module);
+    if (session.module == 0 || !modules::has_calls(session.module)) return true;
+    if (has_room(session, kLargestPiece)) return true;
+    const auto region = region_of(session);
+    return !modules::is_behind(session.module) && region && net::region_is_free(*region);
 }
 
 // The state that the callback has got: a module without room hears of that instead.

@@ -77,6 +77,13 @@ void module_ended(std::uint32_t module) {
     }
 }
 
+void* pool_of(const net_shm_region& region) {  // null when its record names none
+    const auto* record = static_cast<const net_region_record*>(region.record);
+    void* pool = nullptr;
+    if (record != nullptr) kron_copy_from_module(region.module, &pool, &record->pool, sizeof pool);
+    return pool;
+}
+
 using namespace dxi::arguments;
 constexpr dxi::Row kRows[] = {
     dxi::row<net_utils_add_shm_region>(kDxiAddRegion, value, value, opaque, value),
@@ -91,13 +98,7 @@ namespace net {
 RegionResult region_allocate(const net_shm_region& region, std::uint32_t size, void** block,
                              const void* content) {
     *block = nullptr;
-    const auto* record = static_cast<const net_region_record*>(region.record);
-    void* pool = nullptr;
-    if (record == nullptr ||
-        kron_copy_from_module(region.module, &pool, &record->pool, sizeof pool) != kKronOk) {
-        return kRegionNoPool;
-    }
-    const int result = kron_module_allocate(region.module, pool, size, block);
+    const int result = kron_module_allocate(region.module, pool_of(region), size, block);
     if (result != kKronOk) return result == kKronNoMemory ? kRegionNoMemory : kRegionNoPool;
     if (content != nullptr) std::memcpy(*block, content, size);
     return kRegionOk;
@@ -105,6 +106,10 @@ RegionResult region_allocate(const net_shm_region& region, std::uint32_t size, v
 
 void region_release(const net_shm_region& region, void* block) {
     if (block != nullptr) kron_module_release(region.module, block);
+}
+
+bool region_is_free(const net_shm_region& region) {
+    return modules::is_byte_pool_free(region.module, dxi::to_word(pool_of(region)));
 }
 
 }  // namespace net

@@ -58,6 +58,7 @@ enum RegionResult : int {
                                            void** block, const void* content = nullptr);
 // For a block that never reached the module. Null is ignored.
 void region_release(const net_shm_region& region, void* block);
+bool region_is_free(const net_shm_region& region);  // all of its pool
 
 }  // namespace net
 

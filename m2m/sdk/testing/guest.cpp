@@ -9,6 +9,7 @@ namespace {
 guest::Memory memory;
 kernel::EventFlags flags;
 module::Region<32768> region;
+module::Region<1000> small_region;
 
 template <std::uint32_t Which>
 void routine(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d, std::uint32_t e) {
@@ -16,7 +17,9 @@ void routine(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d,
 }
 
 void delete_flags() { kernel::flags_delete(&flags); }
-int offer_region(std::uint32_t handle, std::uint32_t type) { return region.offer(handle, type); }
+int offer_region(std::uint32_t handle, std::uint32_t type, bool is_small) {
+    return is_small ? small_region.offer(handle, type) : region.offer(handle, type);
+}
 std::uint32_t free_in_region() { return region.free_bytes(); }
 
 }  // namespace
