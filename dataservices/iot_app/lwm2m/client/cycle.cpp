@@ -9,6 +9,7 @@
 #include "dataservices/iot_app/lwm2m/client/sms.h"
 #include "dataservices/iot_app/lwm2m/connections/connections.h"
 #include "dataservices/iot_app/lwm2m/engine/ext_objects.h"
+#include "dataservices/iot_app/lwm2m/engine/management.h"
 #include "dataservices/iot_app/lwm2m/engine/psm.h"
 #include "dataservices/iot_app/lwm2m/engine/registration.h"
 #include "dataservices/iot_app/lwm2m/engine/servers.h"
@@ -121,8 +122,9 @@ bool await_start(lwm2m_context* context) {
 
 // ---- Running
 
+// A server that waits for a position may ask on when it has that.
 void sleep_when_idle(lwm2m_server_status status) {
-    if (status == STATE_REG_FAILED || lwm2m_client_data.is_asleep ||
+    if (status == STATE_REG_FAILED || lwm2m_client_data.is_asleep || q_cnt(&location_reads) != 0 ||
         lwm2m_gettime() < later(lwm2m_client_data.last_activity, cfg_info.ack_timeout)) {
         return;
     }

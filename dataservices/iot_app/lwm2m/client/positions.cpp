@@ -145,10 +145,10 @@ void answer(lwm2m_context* context, const LocationRead& read) {
         return LWM2M_LOG(ERROR, "Creating LWM2M message/status[0x%x/0x%x] to server[0x%x] failed",
                          0, coap::kFailed, server->id);
     }
-    if (fill(*message, context, server, read) &&
-        !send_response(context, server->session, std::move(message))) {
-        LWM2M_LOG(ERROR, "Failed to send the LWM2M location read pending message \n");
-    }
+    if (!fill(*message, context, server, read)) return;
+    if (!send_response(context, server->session, std::move(message)))
+        return LWM2M_LOG(ERROR, "Failed to send the LWM2M location read pending message \n");
+    note_message();
 }
 
 }  // namespace

@@ -155,6 +155,7 @@ TEST(PowerSaving, AReadThatWaitsForAFixKeepsItAwake) {
             sleep_s(50);
             EXPECT_EQ(count_votes(), 0);
             EXPECT_EQ(server.next(20), "2.05 0");
+            EXPECT_EQ(server.ask("get /1/0/1"), "2.05 86400") << "a server may ask on";
             EXPECT_TRUE(within(20, [] { return count_votes() == 1; }));
         },
         86400, "ACK_TIMEOUT=10;");
