@@ -167,6 +167,7 @@ TEST(DsMux, ConnectsAndDisconnects) {
             {frame(0x0B, 0x43), frame(0x0B, 0x0F)},
             {sabm(2) + sabm(3).substr(1), ua(2)},  // one flag for both
             {frame(0x0B, 0x1F) + disc(2), frame(0x0B, 0x1F)},
+            {sabm(0) + frame(1, 0x1F) + sabm(1), ua(0) + ua(1)},  // DM to an earlier frame
             {hex("f9 03 53 01 fd f9") + sabm(0), hex("f9 03 73 01 d7 f9")},
         };
         for (const auto& step : kSteps) EXPECT_EQ(talk(step.first), step.second) << &step - kSteps;

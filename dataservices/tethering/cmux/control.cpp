@@ -57,7 +57,10 @@ ds_mux_result ds_mux_process_ua_resp_frames(const Frame& frame) {
     return ds_mux_get_dlci_conn_ptr(frame.dlci) != nullptr ? kDsMuxOk : kDsMuxFailed;
 }
 
+// DLCI 0 goes only with the multiplexer: without it, not even a close down would be heard. A host
+// that starts says DM to what its former self was sent, perhaps behind its own SABM.
 ds_mux_result ds_mux_process_dm_cmd_frames(const Frame& frame) {
+    if (frame.dlci == 0) return kDsMuxOk;
     Connection* connection = ds_mux_get_dlci_conn_ptr(frame.dlci);
     if (connection == nullptr) return kDsMuxFailed;
     ds_mux_disconnect_dlci(*connection);
