@@ -453,6 +453,15 @@ TEST(Dialogue, LosesNoAnswer) {
         host.go_on_reading();
         EXPECT_TRUE(host.talk("", 1000) == long_lines);
 
+        // One that finds just enough room does not wait for more, which may never come.
+        for (const int room : {85, 86}) {
+            host.stop_reading();
+            host.talk("AT+FILL=" + std::to_string(room) + ";+LONG=79\r", 70'000);
+            host.go_on_reading();
+            const std::string all = host.talk("");
+            EXPECT_EQ(all.substr(all.rfind('x') + 1), "\r\n" + std::string(79, 'y') + "\r\n" + kOk);
+        }
+
         // A host that reads a little now and then gets a long line whole.
         host.stop_reading();
         host.send("AT+LONG=100000\r");

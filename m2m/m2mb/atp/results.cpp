@@ -69,17 +69,18 @@ std::size_t room_for_text(const M2MB_ATP_INSTANCE_T& instance) {
     return static_cast<std::size_t>(std::max(room, 0));
 }
 
-// In pieces, when the line is longer than what the port holds.
-bool write_text(const M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
+// In pieces, when the line is longer than what the port holds; `room` is for the first.
+bool write_text(const M2MB_ATP_INSTANCE_T& instance, std::string_view text, std::size_t room) {
     constexpr std::uint32_t kPatienceTicks = 6000;
     for (std::uint32_t waited = 0; !instance.restarts; ++waited) {
-        const std::string_view piece = text.substr(0, room_for_text(instance));
+        const std::string_view piece = text.substr(0, room);
         if (!write(instance, piece)) return false;
         text.remove_prefix(piece.size());
         if (text.empty()) return true;
         if (!piece.empty()) waited = 0;
         if (waited == kPatienceTicks || dxi_caller_is_ending()) return false;
         m2mb_os_taskSleep(1);
+        room = room_for_text(instance);
     }
     return true;
 }
@@ -129,10 +130,10 @@ void m2mb_atp_send_message(M2MB_ATP_INSTANCE_T& instance, std::int32_t type, std
 bool m2mb_atp_send_string_on_instance(M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
     constexpr std::size_t kLongestWhole = 1536;  // a channel of the multiplexer holds 2047
     if (instance.restarts) return true;
-    if (room_for_text(instance) < std::clamp<std::size_t>(text.size(), 1, kLongestWhole))
-        return false;
+    const std::size_t room = room_for_text(instance);  // first: it counts all line ends
+    if (room < std::clamp<std::size_t>(text.size(), 1, kLongestWhole)) return false;
     start_text(instance);
-    return write_text(instance, text) && write(instance, kLineEnd);
+    return write_text(instance, text, room) && write(instance, kLineEnd);
 }
 
 void m2mb_atp_send_string(M2MB_ATP_INSTANCE_T& instance, std::string_view text) {
