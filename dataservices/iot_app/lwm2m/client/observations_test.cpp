@@ -641,6 +641,21 @@ TEST(Positions, WithoutAFixTheLastOneIsAnswered) {
         kWakeful);
 }
 
+// A NAT has forgotten the connection when the answer leaves, so that comes from an unknown port.
+TEST(Positions, AnAnswerThatWasLongInComingIsFollowedByAnUpdateBeforeAValue) {
+    run_managed(
+        [](Manager& server) {
+            EXPECT_TRUE(server.ask("observe /4/0/8").starts_with("2.05 #1"));
+            script("fix none");
+            EXPECT_EQ(server.ask("get /6/0/0"), "ack");
+            EXPECT_EQ(server.next(70), "2.05 0");
+            script("set cell 4711");
+            EXPECT_EQ(server.next(), "POST /rd/5a");
+            EXPECT_EQ(server.next(), "2.05 #2 4711");
+        },
+        {.config = "ACK_TIMEOUT=30;"});
+}
+
 // Else each start would tell an observer of the latitude that the device lies at the equator.
 TEST(Positions, TheLastOneOutlastsARestartInItsFile) {
     run_managed(

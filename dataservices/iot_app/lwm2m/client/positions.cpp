@@ -146,6 +146,7 @@ void answer(lwm2m_context* context, const LocationRead& read) {
                          0, coap::kFailed, server->id);
     }
     if (!fill(*message, context, server, read)) return;
+    note_silence(*server);  // before the answer: that leaves from the new address
     if (!send_response(context, server->session, std::move(message)))
         return LWM2M_LOG(ERROR, "Failed to send the LWM2M location read pending message \n");
     note_message();
