@@ -88,7 +88,7 @@ int VSD_SetDtrMode(std::uint32_t user_port, std::uint32_t mode);
 int VSD_Tx(std::uint32_t user_port, const void* data, std::uint32_t length);  // bytes taken
 int VSD_TxCompletion(std::uint32_t user_port, const void* data, std::uint32_t length);  // VSD_SENT
 int VSD_TxFreeSpace(std::uint32_t user_port);
-int VSD_TxSize(std::uint32_t user_port);  // the free space once all has left
+int VSD_TxSize(std::uint32_t user_port);   // the free space once all has left
 int VSD_TxFlush(std::uint32_t user_port);  // discards what waits
 int VSD_TxSuspend(std::uint32_t user_port);
 int VSD_TxResume(std::uint32_t user_port);
