@@ -143,6 +143,11 @@ std::uint32_t Stream::waiting() const {
     return bytes;
 }
 
+std::uint32_t Stream::arrived() const {
+    const net_sock* so = net_sock_of(socket);
+    return so != nullptr ? so->so_arrived : 0;
+}
+
 bool Stream::has_ended_in_order() const { return tls == 0 || dxi_Net_SSL_Got_Close_Notify(tls); }
 
 }  // namespace client

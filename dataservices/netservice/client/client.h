@@ -94,6 +94,8 @@ class Stream {
     Outcome read(void* buffer, std::uint32_t size) const;
     Outcome write(const void* data, std::uint32_t size) const;  // may take less
     std::uint32_t waiting() const;  // bytes that the peer has not acknowledged yet
+    // Bytes from the peer, also those behind a lost packet or of a TLS record that is not whole.
+    std::uint32_t arrived() const;
     // After `kClosed`: false when TLS was cut off without its closing alert.
     bool has_ended_in_order() const;
 

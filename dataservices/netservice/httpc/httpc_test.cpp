@@ -303,26 +303,38 @@ TEST(Http, CountsNoSilenceWhileARequestLeaves) {
     });
 }
 
-// Neither the request nor the stop of the client waits for ever, and others go on.
-TEST(Http, EndsARequestThatATlsServerDoesNotRead) {
+void run_tls(const std::function<void(ssl_obj_hndl client, ssl_obj_hndl server)>& body) {
     net::hooks.httpc_init = httpc_init;
-    testing_ssl::run([] {
+    testing_ssl::run([&] {
         testing_ssl::store_psk("keys", "id1:0A0B");
         const testing_ssl::Object client(ssl::kClient, {{ssl::kPskTable, "keys"}}),
             server(ssl::kServer, {{ssl::kPskTable, "keys"}});
-        const Socket listener = testing_inet::listening(8443);
-        std::optional<testing_ssl::Connection> peer;
-        const Task serving([&] {
-            peer.emplace(server, listener.accept());
-            EXPECT_EQ(dxi_Net_SSL_Accept(*peer), ssl::kAccepted);
-        });
+        body(client, server);
+    });
+}
+
+// The server's end.
+std::unique_ptr<testing_ssl::Connection> connect_tls(httpc_sess session, ssl_obj_hndl server) {
+    const Socket listener = testing_inet::listening(8443);
+    std::unique_ptr<testing_ssl::Connection> peer;
+    const Task serving([&] {
+        peer = std::make_unique<testing_ssl::Connection>(server, listener.accept());
+        EXPECT_EQ(dxi_Net_SSL_Accept(*peer), ssl::kAccepted);
+    });
+    ssl_config config{};
+    config.version = ssl::kTls12;
+    config.ciphers[0] = 0x00A8;
+    EXPECT_EQ(dxi_Net_HTTPc_Configure_SSL(session, &config), 0);
+    EXPECT_EQ(dxi_Net_HTTPc_Connect(session, "127.0.0.1", 8443), 0);
+    return peer;
+}
+
+// Neither the request nor the stop of the client waits for ever, and others go on.
+TEST(Http, EndsARequestThatATlsServerDoesNotRead) {
+    run_tls([](ssl_obj_hndl client, ssl_obj_hndl server) {
         const httpc_sess session = dxi_Net_HTTPc_New_sess(
             0, client, [](void*, int, const httpc_response*) {}, nullptr, 60'000, 64);
-        ssl_config config{};
-        config.version = ssl::kTls12;
-        config.ciphers[0] = 0x00A8;
-        EXPECT_EQ(dxi_Net_HTTPc_Configure_SSL(session, &config), 0);
-        ASSERT_EQ(dxi_Net_HTTPc_Connect(session, "127.0.0.1", 8443), 0);
+        const auto peer = connect_tls(session, server);
         const std::string body = testing_inet::pattern(60'000);
         ASSERT_EQ(dxi_Net_HTTPc_Set_Body(session, body.data(), body.size()), 0);
         const double start = testing_inet::now_s();
@@ -332,6 +344,23 @@ TEST(Http, EndsARequestThatATlsServerDoesNotRead) {
         });
         EXPECT_EQ(dxi_Net_HTTPc_Request(session, kPost, "/"), kSendFailed);
         EXPECT_LT(testing_inet::now_s() - start, 90);
+    });
+}
+
+TEST(Http, CountsNoSilenceWhileATlsRecordComes) {
+    run_tls([](ssl_obj_hndl client, ssl_obj_hndl server) {
+        Session session(client, 3000);
+        const auto peer = connect_tls(session, server);
+        const double start = testing_inet::now_s();
+        const Task serving([&] {
+            testing_ssl::inject(*peer, "\x17\3\3\x40\0"s);  // the header of one of 16 KB
+            for (int i = 0; i < 20; ++i) {
+                testing_kernel::sleep_ms(1000);
+                testing_ssl::inject(*peer, "part");
+            }
+        });
+        EXPECT_EQ(session.fetch("/").state, kTimedOut);
+        EXPECT_NEAR(testing_inet::now_s() - start, 23, 1);
     });
 }
 

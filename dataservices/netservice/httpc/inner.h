@@ -75,6 +75,7 @@ struct Session {
     bool has_lost_a_piece = false;  // on its way to the module
     std::uint64_t last_activity = 0;
     std::uint32_t unacknowledged = 0;  // bytes of the request, at the last look
+    std::uint32_t arrived = 0;         // from the server, likewise
     client::Buffer header;
     Parser parser;
 };

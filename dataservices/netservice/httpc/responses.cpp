@@ -186,9 +186,18 @@ void note_leaving(Session& session, std::uint64_t now) {
     session.last_activity = now + (patience_ms - session.timeout_ms) * kKronCountsPerMs;
 }
 
+// On a slow network it may take longer than the time-out until a lost packet has come again, or the
+// 16 KB of a TLS record are whole. None of what comes meanwhile can be read.
+void note_arriving(Session& session, std::uint64_t now) {
+    const std::uint32_t arrived = session.stream.arrived();
+    if (std::exchange(session.arrived, arrived) == arrived) return;
+    session.last_activity = std::max(session.last_activity, now);
+}
+
 void check_timeout(Session& session, std::uint64_t now) {
     if (session.timeout_ms == 0) return;
     note_leaving(session, now);
+    note_arriving(session, now);
     if (now < session.last_activity + session.timeout_ms * kKronCountsPerMs) return;
     MSG(kMsgError, "HTTP session[%d] - timer lasttick[%d], currtick[%d]\n", session.index,
         static_cast<int>(session.last_activity), static_cast<int>(now));

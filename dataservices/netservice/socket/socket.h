@@ -150,6 +150,7 @@ struct net_sock {
     std::uint16_t so_protocol;  // as it was asked for; may be 0
     sockbuf so_rcv;
     sockbuf so_snd;
+    std::uint32_t so_arrived;  // bytes from a stream's peer, also those that cannot be read yet
     std::uint32_t so_oobmark;
     net_sock* so_head;  // the listening socket in one of whose two rings this one waits
     net_sock* so_q0;    // half-open connections

@@ -353,6 +353,7 @@ class Input {
         }
         packet_.release();
         m_trim_head(data, data_offset_);
+        so_->so_arrived += length_;
         return data;
     }
 

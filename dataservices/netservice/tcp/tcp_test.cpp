@@ -559,6 +559,7 @@ TEST(TcpReceive, DataIsCutToTheWindowWhichReadingOpensAgain) {
         const Segment full = peer.answer_to({.data = std::string(150, 'x')}).at(0);
         EXPECT_EQ(std::tuple(full.ack, full.window), std::tuple(101u, 0));
         EXPECT_EQ(peer.answer_to({.seq = 101, .data = "p"}).at(0).ack, 101u);
+        EXPECT_EQ(net_sock_of(peer.socket)->so_arrived, 100u);
         EXPECT_EQ(peer.socket.receive().size(), 100u);
         EXPECT_EQ(peer.take().at(0).window, 100);
     });
@@ -584,6 +585,7 @@ TEST(TcpReceive, SegmentsThatDoNotBelongChangeNothing) {
             EXPECT_EQ(peer.answer_to_packet(packet).size(), acks);
             EXPECT_EQ(peer.socket.receive(), "error 6");
         }
+        EXPECT_EQ(net_sock_of(peer.socket)->so_arrived, 0u);
         EXPECT_EQ(peer.answer_to({.flags = kSyn, .seq = 5}).at(0).flags, kRst | kAck);
         EXPECT_EQ(peer.socket.receive(), "error 8");
     });
