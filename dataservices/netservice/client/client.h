@@ -69,6 +69,7 @@ class TlsConfig {
   public:
     [[nodiscard]] Copied assign(const ssl_config& config, Source source);
     const ssl_config& get() const { return config_; }
+    std::string_view server_name() const { return server_name_.text(); }
 
   private:
     ssl_config config_{};

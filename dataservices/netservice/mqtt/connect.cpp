@@ -35,8 +35,14 @@ Statistics::Count& count_of(const Connection& conn) {
 
 // ---- The list
 
+// Hosted brokers share an address, and only their names tell them apart.
+bool may_be_same_broker(const Config& own, const Config& wanted) {
+    const std::string_view one = own.tls.server_name(), other = wanted.tls.server_name();
+    return own.remote == wanted.remote && (one.empty() || other.empty() || one == other);
+}
+
 bool is_same(const Config& own, const Config& wanted) {
-    return own.owner == wanted.owner && own.remote == wanted.remote &&
+    return own.owner == wanted.owner && may_be_same_broker(own, wanted) &&
            own.client_id.text() == wanted.client_id.text() &&
            (wanted.local.address.any() || own.local.address == wanted.local.address) &&
            (wanted.local.port == 0 || own.local.port == wanted.local.port);

@@ -153,7 +153,8 @@ static_assert(sizeof(mqtt_publish_fields) == 28);
 int dxi_Net_MQTT_New(mqtt_client** out);
 int dxi_Net_MQTT_Destroy(mqtt_client* client);  // disconnects it first
 
-// Clients of one owner with the same addresses and id share a connection, and all it receives.
+// Clients of one owner with the same addresses and id share a connection, and all it receives,
+// unless they name different servers for TLS.
 int dxi_Net_MQTT_Connect(mqtt_client* client, const mqtt_config* config);
 int dxi_Net_MQTT_Disconnect(mqtt_client* client);
 

@@ -213,6 +213,25 @@ TEST(Mqtt, SharesAConnectionUntilItsLastClientLeaves) {
     });
 }
 
+TEST(Mqtt, BrokersThatShareAnAddressShareNoConnection) {
+    run([](const Socket& listener) {
+        const auto at = [](std::string_view name) {
+            mqtt_config config = config_of("imei");
+            config.tls.server_name = name.data();
+            config.tls.server_name_length = name.size();
+            return config;
+        };
+        Client farm(listener), supplier(listener), again(listener);
+        farm.connect_quietly(at("farm.test"));
+        supplier.connect_quietly(at("supplier.test"));
+        const mqtt_config same = at("supplier.test");
+        EXPECT_EQ(dxi_Net_MQTT_Connect(again, &same), 0);
+        EXPECT_EQ(dxi_Net_MQTT_Publish(again, "t", "x", 1, 0, 0), 0);
+        EXPECT_EQ(supplier.sent(), "\x30\4\0\1tx"s);
+        EXPECT_EQ(farm.sent(), "");
+    });
+}
+
 TEST(Mqtt, ADisconnectEndsAlsoAConnectThatIsUnderWay) {
     run([](const Socket& listener) {
         Client client(listener);

@@ -42,9 +42,8 @@ std::uint16_t number_of(const Config& config, std::uint32_t module = 0) {
     constexpr std::uint32_t kLongestName = 255;
     std::uint8_t bytes[kLongestName + 8];
     ByteWriter out(bytes, sizeof bytes);
-    const ssl_config& tls = config.tls.get();
-    if (tls.server_name != nullptr && tls.server_name_length != 0) {
-        out.text({tls.server_name, std::min<std::uint32_t>(tls.server_name_length, kLongestName)});
+    if (const std::string_view name = config.tls.server_name(); !name.empty()) {
+        out.text(name.substr(0, kLongestName));
     } else {
         out.bytes(config.remote.address.used());
     }
