@@ -385,6 +385,16 @@ TEST(SslSessions, EndWithAFatalAlertOrAnOldCloseNotify) {
     });
 }
 
+TEST(SslSessions, OfACredentialThatIsStoredAgainMeanwhileAreNotKept) {
+    run([] {
+        Sessions sessions;
+        sessions.resumes([](Link&) { store_psk("keys", "id:01"); });
+        EXPECT_FALSE(exists(kSessionOfKeys));
+        sessions.resumes();
+        EXPECT_TRUE(exists(kSessionOfKeys));
+    });
+}
+
 // All of these use one own certificate, and so one file.
 TEST(SslSessions, AreNotResumedByWhoAsksMoreOfThePeer) {
     run([] {

@@ -59,11 +59,15 @@ void name_after_host(Connection& con) {
     std::ranges::replace(con.session_name, '/', '_');
 }
 
+// The one whose sessions the object's are.
+const Loaded& credential_of(const Object& object) {
+    return object.certificates != nullptr ? object.certificates->file
+           : object.ca_list               ? object.ca_list
+                                          : object.psk_table;
+}
+
 bool SSL_session_file_name(Connection& con) {
-    const Object& object = *con.object;
-    const Loaded& credential = object.certificates != nullptr ? object.certificates->file
-                               : object.ca_list               ? object.ca_list
-                                                              : object.psk_table;
+    const Loaded& credential = credential_of(*con.object);
     if (!credential) {
         MSG(kMsgLow, "SSL_session_load: no file name got\n");
         return false;
@@ -163,7 +167,9 @@ void ssl::save_session(Connection& con) {
         ssl_store_write_session(path, record, sizeof record);
     }
     tls::wipe(record, sizeof record);
-    if (con.has_deleted_session) ssl_delete_session(con);
+    // A credential that is stored again takes its sessions along, this one too: who loads the new
+    // one would go on with the old one's identity.
+    if (con.has_deleted_session || credential_of(*con.object).is_stale()) ssl_delete_session(con);
 }
 
 void ssl::forget_session(Connection& con) {

@@ -46,6 +46,10 @@ Entry** link_to(Cache& cache, Test is_it) {
     return link;
 }
 
+Entry* find_entry(Cache& cache, const void* data) {
+    return *link_to(cache, [data](const Entry& one) { return one.data.bytes().data() == data; });
+}
+
 Entry* add_entry(Cache& cache, const char* path) {
     Secret copy(bytes_at(path, std::strlen(path) + 1));
     void* block = copy ? heap::malloc(sizeof(Entry)) : nullptr;
@@ -106,11 +110,18 @@ int ssl_cache_release(std::uint8_t type, const void* data) {
     Cache* cache = cache_of(type);
     if (cache == nullptr || data == nullptr) return kBadArgument;
     const Lock lock(cache->mutex);
-    Entry* entry =
-        *link_to(*cache, [data](const Entry& one) { return one.data.bytes().data() == data; });
+    Entry* entry = find_entry(*cache, data);
     if (entry == nullptr) return kBadArgument;
     drop_reference(*cache, entry);
     return kOk;
+}
+
+bool ssl_cache_is_stale(std::uint8_t type, const void* data) {
+    Cache* cache = cache_of(type);
+    if (cache == nullptr || data == nullptr) return false;
+    const Lock lock(cache->mutex);
+    const Entry* entry = find_entry(*cache, data);
+    return entry != nullptr && entry->is_stale;
 }
 
 // An entry whose file is still being read may get the old content or the new.

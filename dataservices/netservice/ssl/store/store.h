@@ -50,6 +50,8 @@ int ssl_store_delete_efs_file(const char* path);
 [[nodiscard]] int ssl_cache_get(std::uint8_t type, const char* path, const std::uint8_t** data,
                                 std::uint32_t* length);
 int ssl_cache_release(std::uint8_t type, const void* data);  // the last release wipes it
+// Whether the file has been stored again or deleted since.
+bool ssl_cache_is_stale(std::uint8_t type, const void* data);
 
 namespace ssl {
 
@@ -67,6 +69,7 @@ class Loaded {
     explicit operator bool() const { return !bytes_.empty(); }
     std::span<const std::uint8_t> bytes() const { return bytes_; }
     const char* path() const { return path_; }
+    bool is_stale() const { return ssl_cache_is_stale(type_, bytes_.data()); }
 
   private:
     std::uint8_t type_ = 0;
