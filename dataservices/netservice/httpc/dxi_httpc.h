@@ -107,10 +107,10 @@ static_assert(sizeof(httpc_config) == 24);
 int dxi_Net_HTTPc_Start();
 int dxi_Net_HTTPc_Stop();
 
-// The time-out, 0 (none) or at least 3000 ms, ends a response after so long a silence; the time in
-// which a request still leaves does not count, unless it stands still for a minute. With a TLS
-// object, which stays the caller's, the server is asked for TLS. The sizes are those of a request's
-// body and fields. 0 on failure.
+// The time-out, 0 (none) or at least 3000 ms, ends a response after so long a silence. Once a part
+// of the request has arrived, the time in which the rest leaves does not count, unless it stands
+// still for a minute. With a TLS object, which stays the caller's, the server is asked for TLS. The
+// sizes are those of a request's body and fields. 0 on failure.
 httpc_sess dxi_Net_HTTPc_New_sess(std::uint32_t timeout_ms, ssl_obj_hndl object,
                                   httpc_callback callback, void* argument, std::uint16_t body_size,
                                   std::uint16_t header_size);
