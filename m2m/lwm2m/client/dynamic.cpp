@@ -122,9 +122,12 @@ bool make_instance(TarnStaticClient* client, int object, int id) {
     return false;
 }
 
-// Answers the access record, or -1.
+// Answers the access record, or -1. One that is there already holds: a bootstrap has given it, or
+// the factory.
 int give_rights(Lwm2mCoreContext* core, int object, int instance) {
     constexpr int kOfServers = kMayRead | kMayWrite | kMayExecute;
+    const int given = Lwm2mACL_FindInstance(core, object, instance);
+    if (given >= 0) return given;
     const int record =
         Lwm2mACL_CreateInstance(core, object, instance, kInstanceRights, kHostAsOwner);
     return record >= 0 ? Lwm2mACL_CreateInstance(core, object, instance, kOfServers, kAnyServer)
@@ -301,7 +304,7 @@ void Brant_DynamicObject_ReplaceRights(TarnStaticClient* client) {
     for (int object = -1; (object = Lwm2mCore_NextObjectId(core, object)) >= 0;) {
         if (MGMTData_IsDynamic(client, object) != 0) continue;
         for (int id = -1; (id = Lwm2mCore_NextInstanceId(core, object, id)) >= 0;) {
-            if (Lwm2mACL_FindInstance(core, object, id) < 0) give_rights(core, object, id);
+            give_rights(core, object, id);
         }
     }
 }

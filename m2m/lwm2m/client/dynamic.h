@@ -39,7 +39,8 @@ int Brant_DynamicObject_DefineObject(TarnStaticClient* client,
 int Brant_DynamicObject_DefineResource(TarnStaticClient* client,
                                        const lwm2m::DynamicResourceDescription* description);
 
-// Every server may read and write it. 0, or -1, also for one that exists.
+// Every server may read and write it, unless its access record has come first. 0, or -1, also for
+// one that exists.
 int Brant_DynamicObject_CreateInstance(TarnStaticClient* client, int object, int instance);
 
 // Another server, or a bootstrap, comes without the access records of the instances that stay. They

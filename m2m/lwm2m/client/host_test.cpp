@@ -431,6 +431,21 @@ TEST(Dynamic, ServersHearOfAnInstanceAlsoWhereItsRightsHaveComeFirst) {
     });
 }
 
+TEST(Dynamic, TheHostsInstanceKeepsTheRightsThatHaveComeFirst) {
+    run([] {
+        provision_two_servers();
+        put_default(kAgentBrn, "2_1", "0_0=3303\r\n1_0=0\r\n2_0=1\r\n3_0=102\r\n");
+        put_default(kAgentBrn, "2_2", "0_0=3303\r\n1_0=1\r\n3_0=102\r\n");
+        const Agent agent(kDescribed);
+        for (int id = 0; id < 2; ++id) {
+            ASSERT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, id));
+        }
+        EXPECT_EQ("205 0", agent.get("/3303/0/1"));
+        EXPECT_EQ("401", agent.write("/3303/0/1", "7"));
+        EXPECT_EQ("401", agent.get("/3303/1/1"));
+    });
+}
+
 TEST(Dynamic, ServersLeaveTheFirmwareItsMemory) {
     with_instance([](Agent& agent) {
         const std::string instance = tlv_instance(1, tlv_resource(1, 7));
