@@ -122,8 +122,8 @@ bool make_instance(TarnStaticClient* client, int object, int id) {
     return false;
 }
 
-// Answers the access record, or -1. One that is there already holds: a bootstrap has given it, or
-// the factory.
+// Answers the access record, or -1. One that is there already holds, as from the factory, a
+// bootstrap or a server.
 int give_rights(Lwm2mCoreContext* core, int object, int instance) {
     constexpr int kOfServers = kMayRead | kMayWrite | kMayExecute;
     const int given = Lwm2mACL_FindInstance(core, object, instance);
@@ -285,6 +285,7 @@ int Brant_DynamicObject_CreateInstance(TarnStaticClient* client, int object, int
         AGENT_TRACE(ERROR, "Create Instance /%d/%d failed. Already exist.", object, instance);
         return kFailed;
     }
+    const bool had_rights = Lwm2mACL_FindInstance(core, object, instance) >= 0;
     const int record = Lwm2mACL_HasRoomForHost(core) ? give_rights(core, object, instance) : -1;
     // The rights go to their file first: custom values bring the instance back at a start.
     if (record >= 0 && Lwm2mCore_PersistInstance(core, kAccessControlObject, record) &&
@@ -295,7 +296,7 @@ int Brant_DynamicObject_CreateInstance(TarnStaticClient* client, int object, int
     }
     AGENT_TRACE(ERROR, "Create Instance /%d/%d failed.", object, instance);
     TarnStaticClient_RemoveInstance(client, object, instance);
-    Lwm2mCore_AfterDeleting(core, object, instance);
+    Lwm2mCore_AfterDeleting(core, object, instance, had_rights);
     return kFailed;
 }
 

@@ -437,6 +437,10 @@ TEST(Dynamic, TheHostsInstanceKeepsTheRightsThatHaveComeFirst) {
         put_default(kAgentBrn, "2_1", "0_0=3303\r\n1_0=0\r\n2_0=1\r\n3_0=102\r\n");
         put_default(kAgentBrn, "2_2", "0_0=3303\r\n1_0=1\r\n3_0=102\r\n");
         const Agent agent(kDescribed);
+        void* others = m2mb_os_malloc(os::heap_free() - os::kHeapReserve / 64);
+        ASSERT_NE(nullptr, others);
+        EXPECT_EQ(-1, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
+        m2mb_os_free(others);
         for (int id = 0; id < 2; ++id) {
             ASSERT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, id));
         }

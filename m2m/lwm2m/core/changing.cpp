@@ -196,13 +196,14 @@ std::vector<Path> instances_at(const Call& call) {
 
 // A power cut must not bring the instance back without its rights. Custom values do bring it back,
 // so they go first.
-void Lwm2mCore_AfterDeleting(Lwm2mCoreContext* context, int object, int instance) {
+void Lwm2mCore_AfterDeleting(Lwm2mCoreContext* context, int object, int instance,
+                             bool keeps_rights) {
     // A bootstrap clears the module's own objects only until its finish.
     if (context->status != kBootstrapPending) {
         forget_custom_values(peek_agent_id(context->task), object, instance);
     }
     Lwm2mCore_PersistInstance(context, object, instance);
-    forget_rights(context, object, instance);
+    if (!keeps_rights) forget_rights(context, object, instance);
     Lwm2mServer_RequestUpdate(context, kNoServer, kUpdateObjects);
 }
 

@@ -63,8 +63,9 @@ void Lwm2mCore_RemoveBootstrapTree(Lwm2mCoreContext* context);
 // did not succeed, and the next start finds what was there before.
 bool Lwm2mCore_PersistInstance(Lwm2mCoreContext* context, int object, int instance);
 
-// Behind each delete of an instance: its files and its access record go, too.
-void Lwm2mCore_AfterDeleting(Lwm2mCoreContext* context, int object, int instance);
+// Behind each delete of an instance: its files go, too, and its access record unless that is kept.
+void Lwm2mCore_AfterDeleting(Lwm2mCoreContext* context, int object, int instance,
+                             bool keeps_rights = false);
 
 // The instance's file in the tree that is in use. 0 or -1.
 int Lwm2mCore_storeObjResourceChange(const char* directory, Lwm2mCoreContext* context, int object,
