@@ -134,6 +134,14 @@ int give_rights(Lwm2mCoreContext* core, int object, int instance) {
                        : record;
 }
 
+// The rights go to their file first: custom values bring the instance back at a start. During a
+// bootstrap they would take the place of others that come back, so its end gives them.
+bool prepare_rights(Lwm2mCoreContext* core, int object, int instance) {
+    if (Lwm2mCore_AwaitsBootstrapEnd(core)) return true;
+    const int record = Lwm2mACL_HasRoomForHost(core) ? give_rights(core, object, instance) : -1;
+    return record >= 0 && Lwm2mCore_PersistInstance(core, kAccessControlObject, record);
+}
+
 void init_instance(TarnStaticClient* client, int object, int instance) {
     if (MGMTData_IsDynamic(client, object) == 0) make_instance(client, object, instance);
 }
@@ -286,10 +294,7 @@ int Brant_DynamicObject_CreateInstance(TarnStaticClient* client, int object, int
         return kFailed;
     }
     const bool had_rights = Lwm2mACL_FindInstance(core, object, instance) >= 0;
-    const int record = Lwm2mACL_HasRoomForHost(core) ? give_rights(core, object, instance) : -1;
-    // The rights go to their file first: custom values bring the instance back at a start.
-    if (record >= 0 && Lwm2mCore_PersistInstance(core, kAccessControlObject, record) &&
-        make_instance(client, object, instance) &&
+    if (prepare_rights(core, object, instance) && make_instance(client, object, instance) &&
         Lwm2mCore_PersistInstance(core, object, instance)) {
         Lwm2mServer_RequestUpdate(core, kNoServer, kUpdateObjects);
         return 0;

@@ -359,8 +359,12 @@ int Lwm2mCore_AddBootstrapped(Lwm2mCoreContext* context, int object, int instanc
     return 0;
 }
 
+bool Lwm2mCore_AwaitsBootstrapEnd(const Lwm2mCoreContext* context) {
+    return context->status == kBootstrapPending || context->finish_phase != kFinishIdle;
+}
+
 bool Lwm2mCore_ComesBack(const Lwm2mCoreContext* context, int object, int instance) {
-    if (context->status != kBootstrapPending && context->finish_phase == kFinishIdle) return false;
+    if (!Lwm2mCore_AwaitsBootstrapEnd(context)) return false;
     return find_entry<Bootstrapped>(context->bootstrapped, [&](const Bootstrapped& entry) {
                return entry.path == Path{object, instance} && outlives_delete(context, entry.path);
            }) != nullptr;

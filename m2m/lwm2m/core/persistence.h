@@ -111,6 +111,8 @@ void Lwm2mCore_ForgetFailedStarts(Lwm2mCoreContext* context);
 // ---- The end of a bootstrap
 
 int Lwm2mCore_AddBootstrapped(Lwm2mCoreContext* context, int object, int instance);
+// From the bootstrap server's first step until all that comes back is there again.
+bool Lwm2mCore_AwaitsBootstrapEnd(const Lwm2mCoreContext* context);
 // Whether the bootstrap has cleared the instance only until its end.
 bool Lwm2mCore_ComesBack(const Lwm2mCoreContext* context, int object, int instance);
 bool Lwm2mCore_hasObjectBootstrappedFromServer(const Lwm2mCoreContext* context, int object);

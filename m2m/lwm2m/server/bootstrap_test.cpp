@@ -321,8 +321,10 @@ TEST(AgentBootstrap, ItsHostDoesNotReplaceAnInstanceThatComesBack) {
     run([] {
         testing_lwm2m::put_settings(kAgentBrn);
         const std::string tree = testing_lwm2m::directory_of(kAgentBrn) + "CUR/";
-        testing_lwm2m::put(tree + "object_list", "0_0\r\n3303_0\r\n");
+        const std::string rights = "0_0=3\r\n1_0=0\r\n2_0=1\r\n3_0=101\r\n";
+        testing_lwm2m::put(tree + "object_list", "0_0\r\n2_1\r\n3303_0\r\n");
         testing_lwm2m::put(tree + "0_0", "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
+        testing_lwm2m::put(tree + "2_1", rights);
         testing_lwm2m::put(tree + "3303_0", "1_0=7\r\n");
         Network network;
         Agent agent(
@@ -340,6 +342,8 @@ TEST(AgentBootstrap, ItsHostDoesNotReplaceAnInstanceThatComesBack) {
         EXPECT_EQ("204", agent.post("/bs"));
         agent.run_for(3000);
         EXPECT_EQ("1_0=7\r\n", agent.file("CUR/3303_0"));
+        EXPECT_EQ(rights, agent.file("CUR/2_1"));
+        EXPECT_EQ(kOk, Lwm2mACL_CheckAccess(agent.core(), 101, kMayWrite, 3303, 1));
         EXPECT_NE(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
     });
 }
