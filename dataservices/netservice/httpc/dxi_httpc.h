@@ -117,8 +117,8 @@ httpc_sess dxi_Net_HTTPc_New_sess(std::uint32_t timeout_ms, ssl_obj_hndl object,
 int dxi_Net_HTTPc_Free_sess(httpc_sess session);
 
 int dxi_Net_HTTPc_Configure(httpc_sess session, const httpc_config* config);
-// Unless it names somebody else, a certificate that is checked against a CA list must name the
-// host, also when that is an address.
+// Unless it names somebody else, the server is asked for the host, and a certificate that is
+// checked against a CA list must name that, also when it is an address.
 int dxi_Net_HTTPc_Configure_SSL(httpc_sess session, const ssl_config* config);
 
 int dxi_Net_HTTPc_Connect(httpc_sess session, const char* host, std::uint16_t port);  // 0 is 80

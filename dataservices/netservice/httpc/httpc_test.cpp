@@ -329,6 +329,26 @@ std::unique_ptr<testing_ssl::Connection> connect_tls(httpc_sess session, ssl_obj
     return peer;
 }
 
+// Hosts that share an address are told apart by it.
+TEST(Http, SendsTheHostsNameToATlsServer) {
+    run_tls([](ssl_obj_hndl client, ssl_obj_hndl) {
+        const Socket listener = testing_inet::listening(8443);
+        for (const std::string_view chosen : {"", "chosen.test"}) {
+            const Session session(client);
+            ssl_config config{};
+            config.server_name = chosen.data();
+            config.server_name_length = chosen.size();
+            EXPECT_EQ(dxi_Net_HTTPc_Configure_SSL(session, &config), 0);
+            std::string hello;
+            const Task serving([&] { hello = listener.accept().receive(0, 4000); });
+            const auto here = testing_inet::loopback(sock::kInet, 0).address;
+            EXPECT_EQ(dxi_Net_HTTPc_Connect_Address(session, "web.test", 8443, here), kTlsFailed);
+            const std::string_view expected = chosen.empty() ? "web.test" : chosen;
+            EXPECT_NE(hello.find(expected), hello.npos) << expected;
+        }
+    });
+}
+
 // Neither the request nor the stop of the client waits for ever, and others go on.
 TEST(Http, EndsARequestThatATlsServerDoesNotRead) {
     run_tls([](ssl_obj_hndl client, ssl_obj_hndl server) {

@@ -42,16 +42,18 @@ int set_fragment(Connection& con, const ssl_config& config) {
     return kOk;
 }
 
-int SSL_set_sni(Connection& con, const char* name, std::uint16_t length) {
-    if (!con.object->is_client() || *name == '\0') return kBadArgument;
-    const heap::Ptr<char> copy(static_cast<char*>(heap::calloc(1, length + 1)));
-    if (copy == nullptr) return kNoMemory;
-    std::memcpy(copy.get(), name, ::strnlen(name, length));
-    if (is_address_literal(copy.get())) {  // it is left out
-        MSG_TEXT(kMsgHigh, "SNI name should not be IPv4/v6 literal %s\n", copy.get());
+int SSL_set_sni(Connection& con, std::string_view name) {
+    if (!con.object->is_client() || name.empty()) return kBadArgument;
+    Path copy = "";
+    if (name.size() >= sizeof copy) return kFailed;
+    name.copy(copy, name.size());
+    if (is_address_literal(copy)) {  // it is left out
+        MSG_TEXT(kMsgHigh, "SNI name should not be IPv4/v6 literal %s\n", copy);
         return kOk;
     }
-    return con.kit->set_server_name(copy.get()) ? kOk : kFailed;
+    if (!con.kit->set_server_name(copy)) return kFailed;
+    std::strcpy(con.server_name, copy);
+    return kOk;
 }
 
 int set_session_name(Connection& con, const char* text, std::uint32_t length) {
@@ -95,9 +97,9 @@ int SSL_configure(ssl_con_hndl handle, const ssl_config* config) {
         if (const int failed = set_fragment(*con, *config)) return failed;
     }
     if (config->server_name != nullptr && config->server_name_length != 0) {
-        if (const int failed = SSL_set_sni(*con, config->server_name, config->server_name_length)) {
-            return failed;
-        }
+        const char* const name = config->server_name;
+        const int failed = SSL_set_sni(*con, {name, ::strnlen(name, config->server_name_length)});
+        if (failed != kOk) return failed;
     }
     con->policy = config->verify;
     const auto& name = config->verify.match_name;  // may be without a zero
@@ -120,9 +122,10 @@ int SSL_set_extended_option(ssl_con_hndl handle, std::uint8_t option, const void
 int SSL_expect_host(ssl_con_hndl handle, const char* host) {
     const net::Locked locked;
     const Shared<Connection> con = find_connection(handle);
-    if (!con || host == nullptr) return kBadArgument;
-    if (con->policy.checks_name || !con->object->ca_list) return kOk;
-    if (*host == '\0' || std::strlen(host) >= sizeof con->expected_name) return kBadArgument;
+    if (!con || host == nullptr || *host == '\0') return kBadArgument;
+    if (std::strlen(host) >= sizeof con->expected_name) return kBadArgument;
+    const int failed = con->server_name[0] == '\0' ? SSL_set_sni(*con, host) : kOk;
+    if (failed != kOk || con->policy.checks_name || !con->object->ca_list) return failed;
     con->policy.checks_name = 1;
     std::strcpy(con->expected_name, host);
     con->session_name[0] = '\0';  // its sessions belong to the host

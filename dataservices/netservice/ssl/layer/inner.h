@@ -98,6 +98,7 @@ struct Connection {
     bool sends_close_notify = true;
     ssl_verify_policy policy = {};
     Path expected_name = "";  // of the peer, if the policy checks it
+    Path server_name = "";    // that the client asks for
     std::uint32_t handshake_timeout_ms = kLongestHandshakeS * 1000;
     std::uint32_t session_lifetime_s = kLongestLifetimeS;
     Path session_name = "";

@@ -93,7 +93,7 @@ int dxi_Net_SSL_Shutdown(ssl_con_hndl connection);
 bool dxi_Net_SSL_Got_Close_Notify(ssl_con_hndl connection);  // the peer has ended it in order
 bool dxi_Net_SSL_Take_End(ssl_con_hndl connection);  // so it has, and all is read: true only once
 bool dxi_Net_SSL_Obj_Holds(ssl_obj_hndl object, std::uint8_t type);  // a credential of that type
-// After `dxi_Net_SSL_Configure`: the certificate must name this host, and only sessions with it are
-// resumed. It changes nothing without a CA list, or when the configuration names somebody. An
-// `ssl::Result`: a name of more than 255 characters is refused.
+// After `dxi_Net_SSL_Configure`: asks the server for this host, whose address others may share. Its
+// certificate must name it when there is a CA list. What the configuration names instead goes
+// first. An `ssl::Result`: a name of more than 255 characters is refused.
 int dxi_Net_SSL_Expect_Host(ssl_con_hndl connection, const char* host);
