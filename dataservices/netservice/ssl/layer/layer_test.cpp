@@ -456,6 +456,39 @@ TEST(SslSessions, BelongToTheHostWhoseNameIsChecked) {
     });
 }
 
+// A resumed session would lead to the first one. Each full handshake leaves a file.
+TEST(SslSessions, BelongToOneOfTheHostsThatShareAnAddress) {
+    run([] {
+        const Authority authority;
+        const Object server(kServer, {{kCertificate, "srv"}}), client(kClient, {{kCaList, "ca1"}});
+        const auto connect = [&](const char* asked, const char* checked, const char* session) {
+            Link link(client, server);
+            ssl_config config{};
+            config.server_name = asked;
+            config.server_name_length = std::strlen(asked);
+            config.verify.checks_name = *checked != '\0';
+            std::strcpy(config.verify.match_name, checked);
+            link.client.configure(config);
+            if (*session != '\0') link.client.name_session(session);
+            EXPECT_EQ(link.shake_hands(), kAccepted);
+        };
+        struct Case {
+            const char *asked, *checked, *session, *file;
+        };
+        for (const Case& one :
+             {Case{"a.example", "", "", "ca1_@a.example.session"},
+              {"b.example", "", "", "ca1_@b.example.session"},
+              {"b.example", "srv.example", "", "ca1_srv.example@b.example.session"},
+              {"srv.example", "srv.example", "", "ca1_srv.example.session"},
+              {"c.example", "", "mine", "ca1_mine.session"},
+              {"d.example", "", "other", "ca1_other.session"}}) {
+            connect(one.asked, one.checked, one.session);
+            EXPECT_TRUE(exists("/datatx/private/ssl/ca_lists/" + std::string(one.file)))
+                << one.file;
+        }
+    });
+}
+
 // As those of some file services.
 TEST(SslSessions, AreMadeWithHostsThatHaveLongNames) {
     run([] {

@@ -51,11 +51,15 @@ tls::Session read_record(ByteReader in) {
     return session;
 }
 
-// A resumed session shows no certificate to compare. So where a name is checked, a session belongs
-// to that host, unless the user has named it.
+// A resumed session shows no certificate to compare, and where several hosts share an address, it
+// leads to the one that it was made with, whatever name the client sends. So it belongs to the host
+// that is checked and to the one that is asked for, unless the user has named it.
 void name_after_host(Connection& con) {
-    if (!con.policy.checks_name || con.session_name[0] != '\0') return;
-    std::strcpy(con.session_name, con.expected_name);
+    if (con.session_name[0] != '\0') return;
+    const char* const checked = con.policy.checks_name ? con.expected_name : "";
+    const bool is_one = con.server_name[0] == '\0' || std::strcmp(con.server_name, checked) == 0;
+    std::snprintf(con.session_name, sizeof con.session_name, is_one ? "%s" : "%s@%s", checked,
+                  con.server_name);
     std::ranges::replace(con.session_name, '/', '_');
 }
 
@@ -134,7 +138,7 @@ void ssl::offer_session(Connection& con) {
     if (con.session_lifetime_s == 0) return;
     name_after_host(con);
     const bool has_file = con.object->is_client() && SSL_session_file_name(con);
-    if (con.policy.checks_name && std::strcmp(con.object->cached_name, con.session_name) != 0) {
+    if (std::strcmp(con.object->cached_name, con.session_name) != 0) {
         con.object->kit.delete_session();
     }
     const tls::Session* cached = con.object->kit.session();
