@@ -342,6 +342,11 @@ void tell(Connection& conn, Reason reason) {
     callback(&conn, reason);
 }
 
+void close_dying(Connection& conn) {
+    close_stream(conn);
+    conn.state = kDying;
+}
+
 void destroy(Connection& conn) {
     if (conn.state == kDead) return;
     conn.users = 0;

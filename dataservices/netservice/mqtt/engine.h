@@ -287,6 +287,7 @@ bool has_listener(const Connection& conn);
 
 void set_dying(Connection& conn);
 void tell(Connection& conn, Reason reason);
+void close_dying(Connection& conn);  // its socket and TLS; all else waits for the next connect
 void destroy(Connection& conn);
 
 std::uint16_t next_packet_id(Connection& conn);

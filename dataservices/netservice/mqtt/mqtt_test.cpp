@@ -403,6 +403,7 @@ TEST(Mqtt, GivesUpAfterTwoUnansweredPings) {
         EXPECT_EQ(heard(), "");
         sleep_ms(5000);
         EXPECT_EQ(heard() + client.sent(), "reason 3;");
+        EXPECT_EQ(client.broker->receive(sock::kDoNotWait), "") << "it keeps the socket";
     });
 }
 
