@@ -255,7 +255,7 @@ void take_session_up(Connection& conn, bool is_present) {
 }
 
 Code refuse(Connection& conn, Reason reason, Code code) {
-    set_dying(conn);
+    close_dying(conn);
     tell(conn, reason);
     return code;
 }
@@ -296,9 +296,8 @@ bool await_other_connect(Connection& conn) {
 }
 
 void note_failed_connect(Connection& conn, int error) {
-    conn.state = kDying;
+    close_dying(conn);
     counted(kConnectFailed);
-    MQTT_LOG(kMsgError, "%s: conn %p TCP_CONNECTING -> DYING\n", &conn);
     MQTT_LOG(kMsgError, "%s: errno for failed connect: %d for conn %p\n", error, &conn);
     tell(conn, kTcpFailed);
 }
@@ -343,6 +342,7 @@ void tell(Connection& conn, Reason reason) {
 }
 
 void close_dying(Connection& conn) {
+    set_dying(conn);
     close_stream(conn);
     conn.state = kDying;
 }
@@ -393,7 +393,7 @@ Code mqtt_connect(Config&& config, std::optional<Subscriptions>&& persisted, Hol
         return kOk;
     }
     place = {};
-    set_dying(*conn);
+    close_dying(*conn);
     conn->is_told = true;
     if (--conn->users == 0) destroy(*conn);
     return counted(code);

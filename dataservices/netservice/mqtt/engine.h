@@ -286,8 +286,10 @@ bool has_listener(const Connection& conn);
 // ---- Between the engine's sources, with the connection locked
 
 void set_dying(Connection& conn);
+// Also gives its socket and TLS back, before anybody hears of the end: a module has few, and needs
+// them for the broker's next address. All else waits for the next connect.
+void close_dying(Connection& conn);
 void tell(Connection& conn, Reason reason);
-void close_dying(Connection& conn);  // its socket and TLS; all else waits for the next connect
 void destroy(Connection& conn);
 
 std::uint16_t next_packet_id(Connection& conn);

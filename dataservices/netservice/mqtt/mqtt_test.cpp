@@ -407,6 +407,21 @@ TEST(Mqtt, GivesUpAfterTwoUnansweredPings) {
     });
 }
 
+TEST(Mqtt, AConnectThatFailsBehindALossKeepsNoSocket) {
+    run([](const Socket&) {
+        Socket listener = testing_inet::listening(1884);
+        const mqtt_config config = config_of("id", true, 1884);
+        Client client(listener);
+        client.connect_quietly(config);
+        client.broker.reset();
+        listener.close();
+        EXPECT_EQ(heard() + heard(), "reason 3;");
+        const unsigned before = testing_inet::live_sockets();
+        EXPECT_EQ(dxi_Net_MQTT_Connect(client, &config), -20043);
+        EXPECT_EQ(testing_inet::live_sockets(), before);
+    });
+}
+
 TEST(Mqtt, GivesUpABrokerThatSaysNothingToAllThatIsPublished) {
     run([](const Socket& listener) {
         Client client(listener);

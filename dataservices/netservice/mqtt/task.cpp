@@ -66,7 +66,6 @@ void serve(Connection& conn, const Sets& ready) {
     if (conn.is_with_caller) return;
     if (has_terminated(conn)) destroy(conn);
     if (is_unanswered(conn)) set_dying(conn);
-    // A module has few sockets and TLS objects, and needs these for the broker's next address.
     if (conn.state == State::kDying) close_dying(conn);
     if (conn.state == State::kDying && has_listener(conn)) tell(conn, kLost);
 }
