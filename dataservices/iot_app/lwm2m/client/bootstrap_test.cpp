@@ -97,6 +97,33 @@ TEST(Bootstrap, ItsServerMayHaveNoNumberAndTakesNobodysRightsAway) {
     });
 }
 
+// Also without a "DELETE /2". The factory lets all do everything with the device.
+class BootstrapRights : public testing::TestWithParam<const char*> {};
+INSTANTIATE_TEST_SUITE_P(Numbers, BootstrapRights, testing::Values("0", "1"));
+
+TEST_P(BootstrapRights, TakeThePlaceOfOthersForTheirInstance) {
+    run([] {
+        Manager bootstrap, first, second;
+        provision({});
+        put("/datatx/bootstrap.ini", bootstrap_server(bootstrap.uri(), 0) +
+                                         second_server(second.uri()) +
+                                         R"({"bn":"/2/0/","e":[{"n":"0","v":3},{"n":"1","v":0},)"
+                                         R"({"n":"2/0","v":15},{"n":"3","v":101}]})");
+        lwm2m_client_start();
+        ASSERT_EQ(bootstrap.next(30), kRequest);
+        EXPECT_EQ(bootstrap.ask("put /0/2 11542 0x" + account(first.uri())), "2.04");
+        EXPECT_EQ(bootstrap.ask("put /1/2 11542 0x" + kServer), "2.04");
+        // The device is 101's.
+        const std::string number = GetParam();
+        EXPECT_EQ(bootstrap.ask("put /2/" + number + " 11542 0xc10003c10100c10365"), "2.04");
+        EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
+        EXPECT_TRUE(first.next(30).starts_with("POST /rd?"));
+        EXPECT_TRUE(second.next(30).starts_with("POST /rd?"));
+        EXPECT_EQ(first.ask("get /3/0/0"), "2.05 Brant");
+        EXPECT_EQ(second.ask("get /3/0/0"), "4.01");
+    });
+}
+
 // The factory's settings have the rest. Without a call for its only server the client would end.
 TEST(Bootstrap, AnAccountMayLinkAProfileThatLeavesTheApnOrItsFamilyToTheDevice) {
     run([] {

@@ -1,5 +1,6 @@
 // Object 2: which server may do what. The engine makes the checks.
 #include <algorithm>
+#include <utility>
 
 #include "core/storage/efs/efs.h"
 #include "dataservices/iot_app/lwm2m/objects/objects.h"
@@ -141,6 +142,32 @@ std::uint8_t set_value(const lwm2m_value& value, acl_instance& instance, const W
     }
 }
 
+void drop(lwm2m_object& object, std::uint16_t id) {
+    acl_instance* const instance = object.take<acl_instance>(id);
+    refresh_acl_shortcuts(context(), &object);
+    destroy(instance);
+}
+
+std::uint8_t prv_delete(std::uint16_t id, lwm2m_object* object) {
+    auto* const instance = object->find<acl_instance>(id);
+    if (instance == nullptr) return coap::kNotFound;
+    if (store_acl_persistent_info(instance, false) != 0) return coap::kInternalError;
+    drop(*object, id);
+    return coap::kDeleted;
+}
+
+std::uint8_t delete_others(lwm2m_object& object, const acl_instance& kept) {
+    for (lwm2m_instance* next = object.instances; next != nullptr;) {
+        const auto& other = *static_cast<acl_instance*>(std::exchange(next, next->next));
+        if (&other == &kept || other.object_id != kept.object_id ||
+            other.object_instance_id != kept.object_instance_id) {
+            continue;
+        }
+        if (prv_delete(other.id, &object) != coap::kDeleted) return coap::kInternalError;
+    }
+    return coap::kChanged;
+}
+
 std::uint8_t prv_write_resources(std::uint16_t id, Values values, lwm2m_object& object,
                                  const Write& write) {
     auto* const instance = object.find<acl_instance>(id);
@@ -149,7 +176,14 @@ std::uint8_t prv_write_resources(std::uint16_t id, Values values, lwm2m_object& 
         values, [&](const lwm2m_value& value) { return set_value(value, *instance, write); });
     refresh_acl_shortcuts(context(), &object);
     if (result != coap::kChanged) return result;
-    return store_acl_persistent_info(instance, true) == 0 ? result : +coap::kInternalError;
+    // What the bootstrap server gives is all that holds for its instance.
+    const bool is_given =
+        is_bootstrapping() && !first_missing(values, {kObjectId, kObjectInstanceId});
+    if (is_given && first_missing(values, {kEntries})) {
+        lwm2m_idlist_free(std::exchange(instance->entries, nullptr));
+    }
+    if (store_acl_persistent_info(instance, true) != 0) return coap::kInternalError;
+    return is_given ? delete_others(object, *instance) : result;
 }
 
 bool prv_acl_check_write_access(Values values, bool is_bootstrap) {
@@ -170,12 +204,6 @@ std::uint8_t prv_write(std::uint16_t id, int count, lwm2m_value* values, lwm2m_o
 
 // ---- Creating and deleting
 
-void drop(lwm2m_object& object, std::uint16_t id) {
-    acl_instance* const instance = object.take<acl_instance>(id);
-    refresh_acl_shortcuts(context(), &object);
-    destroy(instance);
-}
-
 std::uint8_t prv_create(std::uint16_t id, int count, lwm2m_value* values, lwm2m_object* object,
                         bool is_bootstrap) {
     const Values given(values, count);
@@ -191,14 +219,6 @@ std::uint8_t prv_create(std::uint16_t id, int count, lwm2m_value* values, lwm2m_
     if (result == coap::kChanged) return coap::kCreated;
     drop(*object, id);
     return refusal_of_create(result);
-}
-
-std::uint8_t prv_delete(std::uint16_t id, lwm2m_object* object) {
-    auto* const instance = object->find<acl_instance>(id);
-    if (instance == nullptr) return coap::kNotFound;
-    if (store_acl_persistent_info(instance, false) != 0) return coap::kInternalError;
-    drop(*object, id);
-    return coap::kDeleted;
 }
 
 }  // namespace
