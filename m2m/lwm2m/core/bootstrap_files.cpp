@@ -147,6 +147,33 @@ void load_rights_in_use(Lwm2mCoreContext* context) {
                 [](const Path& one, TreeKind) { return one.object == kAccessControlObject; });
 }
 
+bool is_bootstrapped(const Lwm2mCoreContext* context, const Path& path) {
+    return find_entry<Bootstrapped>(context->bootstrapped, [&](const Bootstrapped& entry) {
+               return entry.path == path;
+           }) != nullptr;
+}
+
+// A record that the bootstrap server gives is the only one for its instance, whether it has deleted
+// the factory's, the host's or its own older one before or not.
+void drop_replaced_rights(Lwm2mCoreContext* context) {
+    const auto is_given = [=](const AccessRecord& record) {
+        return is_bootstrapped(context, {kAccessControlObject, record.instance});
+    };
+    load_in_use(context, [=](const Path& one, TreeKind) {
+        return one.object == kAccessControlObject && !is_bootstrapped(context, one);
+    });
+    for (const AccessRecord& old : entries<AccessRecord>(context->access_records)) {
+        const auto replaces = [&](const AccessRecord& record) {
+            return record.object == old.object && record.object_instance == old.object_instance &&
+                   is_given(record);
+        };
+        if (is_given(old) || !find_entry<AccessRecord>(context->access_records, replaces)) continue;
+        const int id = old.instance;
+        Lwm2mCore_Delete(context, kInternal, kAccessControlObject, id, -1, -1, true);
+        Lwm2mCore_AddBootstrapped(context, kAccessControlObject, id);  // its file goes, too
+    }
+}
+
 // The instances get their values back, but for those that are there by now. What is deleted
 // afterwards stays away.
 void bring_back_what_stays(Lwm2mCoreContext* context) {
@@ -175,6 +202,8 @@ void save_bootstrap(Lwm2mCoreContext* context) {
         // What a server has made stays its own. A full flash has no room for that tree.
         Lwm2mCore_LoadBootstrapObjects(context, context->working_dir, kAccessControlObject);
         load_rights_in_use(context);
+    } else {
+        drop_replaced_rights(context);
     }
     context->has_unsaved_accounts =
         !keep_copy(context->working_dir) || !Lwm2mCore_saveBootstrappedValuesFromMemory(context);
@@ -344,8 +373,7 @@ void Lwm2mCore_ForgetFailedStarts(Lwm2mCoreContext* context) {
 int Lwm2mCore_AddBootstrapped(Lwm2mCoreContext* context, int object, int instance) {
     if (context == nullptr) return kFailed;
     const Path path{object, instance};
-    if (find_entry<Bootstrapped>(context->bootstrapped,
-                                 [&](const auto& entry) { return entry.path == path; })) {
+    if (is_bootstrapped(context, path)) {
         AGENT_TRACE(DEBUG, "This entry is already present");
         return 0;
     }

@@ -286,6 +286,35 @@ TEST_P(BootstrapEnd, BringsTheFactorysRightsBackWithoutRoomForItsTree) {
     });
 }
 
+std::string rights(int object, int owner) {
+    return tlv_resource(0, object) + tlv_resource(1, 0) + tlv_resource(3, owner);
+}
+
+// It deletes none. All may write what the factory and the host had records for.
+TEST(Persistence, RightsThatABootstrapGivesAreTheOnlyOnesForTheirInstance) {
+    run([] {
+        put_settings(kAgentAtt);
+        put_bootstrap_account(kAgentAtt);
+        put_default(kAgentAtt, "2_4", "0_0=3\r\n1_0=0\r\n2_0=7\r\n3_0=65535\r\n");
+        put_default(kAgentAtt, "2_5", "0_0=4\r\n1_0=0\r\n2_0=7\r\n3_0=65535\r\n");
+        Agent agent;
+        Lwm2mACL_WriteInstance(agent.core(), 1, 9000, 0, kInstanceRights, kAnyServer, kNoId);
+        const auto may_write = [&](int server, int object) {
+            return Lwm2mACL_CheckAccess(agent.core(), server, kMayWrite, object, 0) == kOk;
+        };
+        begin_bootstrap(agent);
+        for (const int id : {7, 8}) {
+            EXPECT_EQ("204", agent.write("/0", tlv_instance(id, account(id)), kTlv));
+            EXPECT_EQ("204", agent.write("/1", tlv_instance(id, tlv_resource(0, id)), kTlv));
+        }
+        EXPECT_EQ("204", agent.write("/2/1", rights(3, 7), kTlv));
+        finish_bootstrap(agent);
+        EXPECT_TRUE(may_write(7, 3));
+        EXPECT_FALSE(may_write(8, 3));
+        EXPECT_TRUE(may_write(8, 4)) << "it has given none for that";
+    });
+}
+
 // It clears fewer of them than the one before, which has not finished.
 TEST(Persistence, ABootstrapThatGivesNoRightsBringsThoseBackThatItHasCleared) {
     run([] {
