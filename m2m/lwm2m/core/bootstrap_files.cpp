@@ -430,11 +430,15 @@ bool Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context) {
 
 void Lwm2mCore_GiveUpBootstrap(Lwm2mCoreContext* context) {
     const bool writes_to_file = std::exchange(context->writes_to_file, false);
-    load_rights_in_use(context);
-    // Rights that this bootstrap has given are not the next one's, which may finish without any.
+    // Rights that this bootstrap has given are neither the old accounts', which may come back, nor
+    // the next one's, which may finish without any.
     for (Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
-        if (entry.path.object == kAccessControlObject) drop(&entry);
+        const auto [object, instance, none] = entry.path;
+        if (object != kAccessControlObject) continue;
+        Lwm2mCore_Delete(context, kInternal, object, instance, -1, -1, true);
+        drop(&entry);
     }
+    load_rights_in_use(context);
     bring_back_what_stays(context);
     context->writes_to_file = writes_to_file;
 }

@@ -312,6 +312,12 @@ TEST(Persistence, RightsThatABootstrapGivesAreTheOnlyOnesForTheirInstance) {
         EXPECT_TRUE(may_write(7, 3));
         EXPECT_FALSE(may_write(8, 3));
         EXPECT_TRUE(may_write(8, 4)) << "it has given none for that";
+
+        begin_bootstrap(agent);
+        EXPECT_EQ("204", agent.write("/2/1", rights(3, 8), kTlv));
+        Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapFailed);
+        EXPECT_TRUE(may_write(7, 3));
+        EXPECT_FALSE(may_write(8, 3));
     });
 }
 
