@@ -70,8 +70,10 @@ bool is_devices_account(int object, const Lwm2mPathNode& node) {
 
 int bootstrap_instance(const Call& call, const Lwm2mPathNode& node) {
     if (is_devices_account(call.path.object, node)) Lwm2mSecurity_MakeWay(call.context, node.id);
-    // Nobody keeps a right of the record that had the number before.
-    if (call.path.object == kAccessControlObject) {
+    // Nobody keeps a right of the record that had the number before. Without naming its object, the
+    // payload only adds to a record.
+    if (call.path.object == kAccessControlObject &&
+        Lwm2mPathNode_FindChild(&node, access_control::kObject) != nullptr) {
         Lwm2mCore_Delete(call.context, kInternal, kAccessControlObject, node.id, -1, -1, true);
     }
     int instance = -1;

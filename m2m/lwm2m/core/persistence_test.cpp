@@ -290,7 +290,8 @@ std::string rights(int object, int owner) {
     return tlv_resource(0, object) + tlv_resource(1, 0) + tlv_resource(3, owner);
 }
 
-// It deletes none. All may write what the factory and the host had records for.
+// It deletes none, and gives one in two messages. All may write what the factory and the host had
+// records for.
 TEST(Persistence, RightsThatABootstrapGivesAreTheOnlyOnesForTheirInstance) {
     run([] {
         put_settings(kAgentAtt);
@@ -308,6 +309,7 @@ TEST(Persistence, RightsThatABootstrapGivesAreTheOnlyOnesForTheirInstance) {
             EXPECT_EQ("204", agent.write("/1", tlv_instance(id, tlv_resource(0, id)), kTlv));
         }
         EXPECT_EQ("204", agent.write("/2/1", rights(3, 7), kTlv));
+        EXPECT_EQ("204", agent.write("/2/1", tlv_multiple(2, tlv_element(8, "\1")), kTlv));
         finish_bootstrap(agent);
         EXPECT_TRUE(may_write(7, 3));
         EXPECT_FALSE(may_write(8, 3));
