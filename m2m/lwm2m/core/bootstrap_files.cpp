@@ -392,10 +392,9 @@ bool Lwm2mCore_AwaitsBootstrapEnd(const Lwm2mCoreContext* context) {
 }
 
 bool Lwm2mCore_ComesBack(const Lwm2mCoreContext* context, int object, int instance) {
-    if (!Lwm2mCore_AwaitsBootstrapEnd(context)) return false;
-    return find_entry<Bootstrapped>(context->bootstrapped, [&](const Bootstrapped& entry) {
-               return entry.path == Path{object, instance} && outlives_delete(context, entry.path);
-           }) != nullptr;
+    const Path path{object, instance};
+    return Lwm2mCore_AwaitsBootstrapEnd(context) && is_bootstrapped(context, path) &&
+           outlives_delete(context, path);
 }
 
 bool Lwm2mCore_hasObjectBootstrappedFromServer(const Lwm2mCoreContext* context, int object) {
@@ -430,15 +429,11 @@ bool Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context) {
 
 void Lwm2mCore_GiveUpBootstrap(Lwm2mCoreContext* context) {
     const bool writes_to_file = std::exchange(context->writes_to_file, false);
-    // Rights that this bootstrap has given are neither the old accounts', which may come back, nor
-    // the next one's, which may finish without any.
-    for (Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
-        const auto [object, instance, none] = entry.path;
-        if (object != kAccessControlObject) continue;
-        Lwm2mCore_Delete(context, kInternal, object, instance, -1, -1, true);
-        drop(&entry);
-    }
     load_rights_in_use(context);
+    // Rights that this bootstrap has given are not the next one's, which may finish without any.
+    for (Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
+        if (entry.path.object == kAccessControlObject) drop(&entry);
+    }
     bring_back_what_stays(context);
     context->writes_to_file = writes_to_file;
 }
@@ -453,6 +448,10 @@ void Lwm2mCore_BringAccountsBack(Lwm2mCoreContext* context) {
         return tree != kDefaultTree && (one.object == kServerObject ||
                                         is_management_account(one, context->working_dir, tree));
     });
+    // Rights that the failed bootstrap has given are not theirs.
+    if (Lwm2mCore_GetServerCount(context) != 0) Lwm2mACL_ObjectDeleteHandler(context);
+    load_rights_in_use(context);
+    context->may_lack_rights = true;
     context->writes_to_file = writes_to_file;
     // As after many failed starts, one more attempt in vain leads to the bootstrap server.
     context->failed_starts = INT64_MAX;

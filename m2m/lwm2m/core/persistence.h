@@ -121,8 +121,8 @@ bool Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context);
 // For one that is never finished: the accounts that it gave may serve, so the rights and the
 // module's own objects, which it has cleared, come back.
 void Lwm2mCore_GiveUpBootstrap(Lwm2mCoreContext* context);
-// Where a failed bootstrap has left memory no server: those that a restart would find. They get one
-// attempt before the bootstrap server is asked again.
+// Where a failed bootstrap has left memory no server: those that a restart would find, with their
+// rights. They get one attempt before the bootstrap server is asked again.
 void Lwm2mCore_BringAccountsBack(Lwm2mCoreContext* context);
 void Lwm2mCore_ResetBootstrapped(Lwm2mCoreContext* context);
 // For every turn of the agent. After `Lwm2mCore_SetPostBootstrapMark` one call saves what the

@@ -290,6 +290,17 @@ std::string rights(int object, int owner) {
     return tlv_resource(0, object) + tlv_resource(1, 0) + tlv_resource(3, owner);
 }
 
+void give_servers(const Agent& agent) {
+    for (const int id : {7, 8}) {
+        EXPECT_EQ("204", agent.write("/0", tlv_instance(id, account(id)), kTlv));
+        EXPECT_EQ("204", agent.write("/1", tlv_instance(id, tlv_resource(0, id)), kTlv));
+    }
+}
+
+bool may_write(const Agent& agent, int server, int object) {
+    return Lwm2mACL_CheckAccess(agent.core(), server, kMayWrite, object, 0) == kOk;
+}
+
 // It deletes none, and gives one in two messages. All may write what the factory and the host had
 // records for.
 TEST(Persistence, RightsThatABootstrapGivesAreTheOnlyOnesForTheirInstance) {
@@ -300,26 +311,35 @@ TEST(Persistence, RightsThatABootstrapGivesAreTheOnlyOnesForTheirInstance) {
         put_default(kAgentAtt, "2_5", "0_0=4\r\n1_0=0\r\n2_0=7\r\n3_0=65535\r\n");
         Agent agent;
         Lwm2mACL_WriteInstance(agent.core(), 1, 9000, 0, kInstanceRights, kAnyServer, kNoId);
-        const auto may_write = [&](int server, int object) {
-            return Lwm2mACL_CheckAccess(agent.core(), server, kMayWrite, object, 0) == kOk;
-        };
         begin_bootstrap(agent);
-        for (const int id : {7, 8}) {
-            EXPECT_EQ("204", agent.write("/0", tlv_instance(id, account(id)), kTlv));
-            EXPECT_EQ("204", agent.write("/1", tlv_instance(id, tlv_resource(0, id)), kTlv));
-        }
+        give_servers(agent);
         EXPECT_EQ("204", agent.write("/2/1", rights(3, 7), kTlv));
         EXPECT_EQ("204", agent.write("/2/1", tlv_multiple(2, tlv_element(8, "\1")), kTlv));
         finish_bootstrap(agent);
-        EXPECT_TRUE(may_write(7, 3));
-        EXPECT_FALSE(may_write(8, 3));
-        EXPECT_TRUE(may_write(8, 4)) << "it has given none for that";
+        EXPECT_TRUE(may_write(agent, 7, 3));
+        EXPECT_FALSE(may_write(agent, 8, 3));
+        EXPECT_TRUE(may_write(agent, 8, 4)) << "it has given none for that";
 
         begin_bootstrap(agent);
+        EXPECT_EQ("202", agent.remove("/"));
         EXPECT_EQ("204", agent.write("/2/1", rights(3, 8), kTlv));
         Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapFailed);
-        EXPECT_TRUE(may_write(7, 3));
-        EXPECT_FALSE(may_write(8, 3));
+        TarnStaticClient_Register(agent.client);
+        EXPECT_TRUE(may_write(agent, 7, 3)) << "the old accounts are back";
+        EXPECT_FALSE(may_write(agent, 8, 3));
+    });
+}
+
+TEST_P(BootstrapEnd, LeavesTheAccountsThatItHasGivenTheirRights) {
+    run([] {
+        put_settings(kAgentAtt);
+        put_bootstrap_account(kAgentAtt);
+        Agent agent;
+        begin_bootstrap(agent);
+        give_servers(agent);
+        EXPECT_EQ("204", agent.write("/2/1", rights(3, 7), kTlv));
+        end_bootstrap(agent);
+        EXPECT_TRUE(may_write(agent, 7, 3));
     });
 }
 
