@@ -97,9 +97,13 @@ TEST(Bootstrap, ItsServerMayHaveNoNumberAndTakesNobodysRightsAway) {
     });
 }
 
-// Also without a "DELETE /2". The factory lets all do everything with the device.
-class BootstrapRights : public testing::TestWithParam<const char*> {};
-INSTANTIATE_TEST_SUITE_P(Numbers, BootstrapRights, testing::Values("0", "1"));
+// Also without a "DELETE /2". The factory lets all do everything with the device. Here it is 101's.
+class BootstrapRights : public testing::TestWithParam<std::vector<const char*>> {};
+INSTANTIATE_TEST_SUITE_P(Writes, BootstrapRights,
+                         testing::Values(std::vector{"put /2/0 11542 0xc10003c10100c10365"},
+                                         std::vector{"put /2/1 11542 0xc10003c10100c10365"},
+                                         std::vector{"put /2/1/0 0 3", "put /2/1/1 0 0",
+                                                     "put /2/1/3 0 101"}));
 
 TEST_P(BootstrapRights, TakeThePlaceOfOthersForTheirInstance) {
     run([] {
@@ -113,9 +117,7 @@ TEST_P(BootstrapRights, TakeThePlaceOfOthersForTheirInstance) {
         ASSERT_EQ(bootstrap.next(30), kRequest);
         EXPECT_EQ(bootstrap.ask("put /0/2 11542 0x" + account(first.uri())), "2.04");
         EXPECT_EQ(bootstrap.ask("put /1/2 11542 0x" + kServer), "2.04");
-        // The device is 101's.
-        const std::string number = GetParam();
-        EXPECT_EQ(bootstrap.ask("put /2/" + number + " 11542 0xc10003c10100c10365"), "2.04");
+        for (const char* const write : GetParam()) EXPECT_EQ(bootstrap.ask(write), "2.04");
         EXPECT_EQ(bootstrap.ask("post /bs"), "2.04");
         EXPECT_TRUE(first.next(30).starts_with("POST /rd?"));
         EXPECT_TRUE(second.next(30).starts_with("POST /rd?"));

@@ -176,9 +176,9 @@ std::uint8_t prv_write_resources(std::uint16_t id, Values values, lwm2m_object& 
         values, [&](const lwm2m_value& value) { return set_value(value, *instance, write); });
     refresh_acl_shortcuts(context(), &object);
     if (result != coap::kChanged) return result;
-    // What the bootstrap server gives is all that holds for its instance.
-    const bool is_given =
-        is_bootstrapping() && !first_missing(values, {kObjectId, kObjectInstanceId});
+    // A bootstrap server that names the instance gives all that holds for it. Resources that come
+    // one by one come in their order.
+    const bool is_given = is_bootstrapping() && !first_missing(values, {kObjectInstanceId});
     if (is_given && first_missing(values, {kEntries})) {
         lwm2m_idlist_free(std::exchange(instance->entries, nullptr));
     }
