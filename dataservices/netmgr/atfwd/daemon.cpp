@@ -369,6 +369,11 @@ int atfwd_dereg_cmd(const char* names) {
     return post(command, names);
 }
 
+bool atfwd_is_registered(const char* name) {
+    Handler handler;
+    return has_ever_registered() && find_handler(name, &handler);
+}
+
 int atfwd_send_resp(const char* name, const char* text, std::uint32_t result) {
     if (!has_ever_registered()) return kAtfwdNothingRegistered;
     const Lock lock(mutex);

@@ -136,8 +136,9 @@ int m2mb_atp_unsolicited_limited(std::uint32_t instance, const char* text, std::
 void m2mb_atp_unsolicited_once(const char* text);
 
 // Sends "AT", the text and a carriage return to the modem; without a text, the instance's line. The
-// modem also ends the command that the caller runs there. 0: it did not take all of it, or it was a
-// customer module's while somebody else's command runs there.
+// modem also ends the command that the caller runs there. 0: it did not take all of it, or is not
+// ready to set a bit rate (+IPR), or it was a customer module's while somebody else's command runs
+// there.
 int m2mb_atp_forward_parser(M2MB_ATP_T* handle, std::uint32_t instance, const char* text);
 // Whether the host has a line there that has not ended. Not in customer modules.
 bool m2mb_atp_runs_line(std::uint32_t instance);

@@ -7,6 +7,7 @@
 
 #include "core/buses/vsd/vsd.h"
 #include "core/mproc/pcx_fs_svc/fs_svc.h"
+#include "dataservices/netmgr/atfwd/atfwd.h"
 #include "m2m/m2mb/atp/line.h"
 #include "m2m/m2mb/atp/results.h"
 #include "m2m/m2mb/atp/task.h"
@@ -234,6 +235,10 @@ void m2mb_extatp_start(M2MB_ATP_T* handle) {
 int m2mb_atp_forward_parser(M2MB_ATP_T*, std::uint32_t number, const char* text) {
     const auto* instance = atp::find_instance(number);
     if (instance == nullptr) return m2mb::kFailed;
+    // While the modem starts, it refuses the rate, and the caller would not hear of that.
+    constexpr char kRate[] = "+IPR";
+    const bool sets_rate = text != nullptr && std::string_view(text).starts_with(kRate);
+    if (sets_rate && !atfwd_is_registered(kRate)) return m2mb::kFailed;
     return atp::forward_command(number, text != nullptr ? text : instance->current_line())
                ? 1
                : m2mb::kFailed;

@@ -55,6 +55,18 @@ TEST(Ports, KeepHalfALineWhileAModuleForwardsACommand) {
     });
 }
 
+TEST(Ports, SetTheirRateAsSoonAsTheModemIsReadyForIt) {
+    const auto body = [](M2MB_ATP_T* parser) {
+        const auto set_rate = [=] { return m2mb_atp_forward_parser(parser, 0, "+IPR=9600"); };
+        EXPECT_EQ(0, set_rate());
+        EXPECT_EQ("", host.talk(""));
+        script("up at");
+        while (set_rate() == 0) testing_kernel::sleep_ms(10);
+        EXPECT_EQ(kOk, host.talk(""));
+    };
+    testing_atp::run(body, {[] { script("down at"); }});
+}
+
 void hang_up_and_return() {
     for (const std::uint32_t dtr : {0, 1}) VSD_Indicate(VSD_UPORT_AT0, VSD_DTR, dtr);
 }
