@@ -55,10 +55,16 @@ void drop(Wish* wish) {
     if (!wish->is_asked) heap::free(wish);
 }
 
-void drop(pcx_client* client, std::uint32_t message, std::uint32_t key) {
-    for (Wish* wish = client->lasting->wishes; wish != nullptr; wish = wish->next) {
-        if (wish->what.message == message && wish->what.key == key) return drop(wish);
+Wish* find(const pcx_client* client, std::uint32_t message, std::uint32_t key) {
+    Wish* wish = client->lasting->wishes;
+    while (wish != nullptr && (wish->what.message != message || wish->what.key != key)) {
+        wish = wish->next;
     }
+    return wish;
+}
+
+void drop(pcx_client* client, std::uint32_t message, std::uint32_t key) {
+    if (Wish* wish = find(client, message, key)) drop(wish);
 }
 
 void append(Wish* wish) {
@@ -323,6 +329,11 @@ void LastingClient::keep(const Insistence& what) const {
 void LastingClient::forget(std::uint32_t message, std::uint32_t key) const {
     const Lock lock(mutex());
     if (is_client(handle())) drop(handle(), message, key);
+}
+
+bool LastingClient::insists(std::uint32_t message, std::uint32_t key) const {
+    const Lock lock(mutex());
+    return is_client(handle()) && find(handle(), message, key) != nullptr;
 }
 
 }  // namespace pcx

@@ -110,6 +110,7 @@ class LastingClient : private Client {
               take<pcx_result_resp>, nullptr, true, is_told});
     }
     void forget(std::uint32_t message, std::uint32_t key = 0) const;
+    bool insists(std::uint32_t message, std::uint32_t key = 0) const;  // it has not ended yet
 
   private:
     template <Structure Response>

@@ -50,8 +50,9 @@ enum atfwd_result : int {
 // firmware's or one customer module's, and only they can deregister it or answer for it.
 int atfwd_reg_cmd(const char* names, atfwd_handler handler);
 int atfwd_dereg_cmd(const char* names);
-// Whether somebody has registered that name. Before that the modem answers it with ERROR.
-bool atfwd_is_registered(const char* name);
+// Whether the modem hands that name over now. One that starts, or starts anew, answers it with
+// ERROR until it has agreed to the registration.
+bool atfwd_is_handed_over(const char* name);
 
 inline constexpr std::uint32_t kAtfwdError = 0, kAtfwdSuccess = 1;
 // Ends the oldest command of that name that has no answer yet. `text` may be null.

@@ -42,11 +42,17 @@ class Modem : public modem::Service {
                              std::string(in.line.text, in.line.text + in.line.text_count));
             kron_signal_set(&line_sent, 1);
         });
-        on(kAtRegister, [](modem::Client& client, const at_register_req& in, at_register_resp&) {
-            client.want(kAtCommand);
-            std::string& line = events.emplace_back(in.extended ? "long" : "short");
-            for (std::uint32_t i = 0; i < in.names_count; ++i) line += " "s + in.names[i].name;
-        });
+        on(kAtRegister,
+           [this](modem::Client& client, const at_register_req& in, at_register_resp& out) {
+               if (!is_ready) {
+                   out.result = 1;
+                   out.error = kPcxErrorNotReady;
+                   return;
+               }
+               client.want(kAtCommand);
+               std::string& line = events.emplace_back(in.extended ? "long" : "short");
+               for (std::uint32_t i = 0; i < in.names_count; ++i) line += " "s + in.names[i].name;
+           });
         on(kAtDeregister,
            [](const at_deregister_req& in) { events.push_back("forget "s + in.names[0].text); });
     }
@@ -60,6 +66,8 @@ class Modem : public modem::Service {
         out.extended_count = parameters.copy(reinterpret_cast<char*>(out.extended), 1499);
         indicate(kAtCommand, out);
     }
+
+    bool is_ready = true;
 };
 
 void handler(std::uint32_t kind, const char* name, const char* parameters, std::uint32_t operation,
@@ -211,6 +219,26 @@ TEST(Atfwd, RegistersUntilTheModemAgrees) {
         modem.up();
         EXPECT_EQ(happened(), (Lines{"long +OWNER", "long +OWN", "long +LATE"}));
         EXPECT_EQ(happened(5000), Lines{"short +CFUN $DVPWRDN"});
+    });
+}
+
+TEST(Atfwd, TellsWhetherTheModemHandsANameOver) {
+    run([](Modem& modem) {
+        const auto is_known_after = [](std::uint32_t ms) {
+            sleep_ms(ms);
+            return atfwd_is_handed_over("+late");
+        };
+        EXPECT_FALSE(is_known_after(0));
+        modem.is_ready = false;
+        atfwd_reg_cmd("+LATE", handler);
+        EXPECT_FALSE(is_known_after(3000));
+        modem.is_ready = true;
+        EXPECT_TRUE(is_known_after(5000));
+        modem.down();
+        EXPECT_FALSE(is_known_after(200));
+        modem.up();
+        EXPECT_FALSE(is_known_after(0));
+        EXPECT_TRUE(is_known_after(200));
     });
 }
 

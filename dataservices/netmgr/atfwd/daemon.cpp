@@ -309,7 +309,8 @@ void service_up() {
     for (Port& port : g.ports) end_pending(port);
     const std::string_view built_in[] = {kReset, kPowerDown};
     insist_on(built_in, false, kBuiltInNames);
-    if (g.is_ready) return register_all_again();
+    register_all_again();
+    if (g.is_ready) return;
     if (atfwd_handler_table.at_handler_start != nullptr) atfwd_handler_table.at_handler_start();
     g.is_ready = true;
     if (g.ready != nullptr) g.ready();
@@ -369,11 +370,6 @@ int atfwd_dereg_cmd(const char* names) {
     return post(command, names);
 }
 
-bool atfwd_is_registered(const char* name) {
-    Handler handler;
-    return has_ever_registered() && find_handler(name, &handler);
-}
-
 int atfwd_send_resp(const char* name, const char* text, std::uint32_t result) {
     if (!has_ever_registered()) return kAtfwdNothingRegistered;
     const Lock lock(mutex);
@@ -429,7 +425,9 @@ void atfwd_daemon() {
     rcinit_task_ready();
     g.time_out_s = read_time_out_s();
     create_timers();
-    open_client({.opened = on_service_up, .indication = on_indication});
+    open_client({.opened = on_service_up,
+                 .gone = [](void*) { note_modem_gone(); },
+                 .indication = on_indication});
 
     for (;;) {
         kron_signal_wait(&g.signal, kAll, 0);

@@ -49,12 +49,13 @@ extern kron_mutex_t mutex;  // of the names, the queue, the waiting command and 
 
 inline constexpr std::string_view kReset = "+CFUN", kPowerDown = "$DVPWRDN";
 
-// ---- names.cpp. The first three are for any task.
+// ---- names.cpp. The first four are for any task.
 
 bool has_ever_registered();
 // `spelling` gets the name as it was registered, with its NUL: hosts write it as they like.
 bool find_handler(std::string_view name, Handler* out, char* spelling = nullptr);
 void orphan_names_of(std::uint32_t module);
+void note_modem_gone();  // it forgets all names
 
 Outcome register_names(const atfwd_cmd& command, std::uint32_t at_handle);
 Outcome deregister_names(const atfwd_cmd& command);
@@ -70,6 +71,7 @@ Outcome ask_to_register(Names names, bool wants_extended);
 // Until the modem agrees, or for a key that is forgotten. A modem that starts anew has none.
 inline constexpr std::uint32_t kBuiltInNames = 0;
 void insist_on(Names names, bool wants_extended, std::uint32_t key);
+bool is_insisted_on(std::uint32_t key);
 void forget_names(std::uint32_t key);
 Outcome ask_to_deregister(Names names);
 

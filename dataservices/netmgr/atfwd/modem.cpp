@@ -109,6 +109,8 @@ void insist_on(Names names, bool wants_extended, std::uint32_t key) {
                                       key);
 }
 
+bool is_insisted_on(std::uint32_t key) { return client().insists(kAtRegister, key); }
+
 void forget_names(std::uint32_t key) { client().forget(kAtRegister, key); }
 
 Outcome ask_to_deregister(Names names) {

@@ -22,6 +22,7 @@ struct Entry {
 };
 ds_dll_el head;
 bool has_had_entries;
+bool modem_has_gone;  // and the names are not registered again yet
 std::uint32_t last_key = kBuiltInNames;
 
 template <typename Test>
@@ -181,8 +182,15 @@ Outcome deregister_names(const atfwd_cmd& command) {
     return kDone;
 }
 
+void note_modem_gone() {
+    const Lock lock(mutex);
+    modem_has_gone = true;
+}
+
 void register_all_again() {
+    const Lock lock(mutex);
     for_each([](const Entry& entry) { ask_until_agreed(entry); });
+    modem_has_gone = false;
 }
 
 void deregister_orphans() {
@@ -194,3 +202,10 @@ void deregister_orphans() {
 }
 
 }  // namespace atfwd
+
+bool atfwd_is_handed_over(const char* name) {
+    if (!atfwd::has_ever_registered()) return false;
+    const Lock lock(atfwd::mutex);
+    const atfwd::Entry* entry = atfwd::find(name);
+    return entry != nullptr && !atfwd::modem_has_gone && !atfwd::is_insisted_on(entry->key);
+}

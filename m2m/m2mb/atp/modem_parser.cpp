@@ -238,7 +238,7 @@ int m2mb_atp_forward_parser(M2MB_ATP_T*, std::uint32_t number, const char* text)
     // While the modem starts, it refuses the rate, and the caller would not hear of that.
     constexpr char kRate[] = "+IPR";
     const bool sets_rate = text != nullptr && std::string_view(text).starts_with(kRate);
-    if (sets_rate && !atfwd_is_registered(kRate)) return m2mb::kFailed;
+    if (sets_rate && !atfwd_is_handed_over(kRate)) return m2mb::kFailed;
     return atp::forward_command(number, text != nullptr ? text : instance->current_line())
                ? 1
                : m2mb::kFailed;

@@ -58,11 +58,15 @@ TEST(Ports, KeepHalfALineWhileAModuleForwardsACommand) {
 TEST(Ports, SetTheirRateAsSoonAsTheModemIsReadyForIt) {
     const auto body = [](M2MB_ATP_T* parser) {
         const auto set_rate = [=] { return m2mb_atp_forward_parser(parser, 0, "+IPR=9600"); };
-        EXPECT_EQ(0, set_rate());
-        EXPECT_EQ("", host.talk(""));
-        script("up at");
-        while (set_rate() == 0) testing_kernel::sleep_ms(10);
-        EXPECT_EQ(kOk, host.talk(""));
+        for (int start = 0; start < 2; ++start) {
+            EXPECT_EQ(0, set_rate());
+            EXPECT_EQ("", host.talk(""));
+            script("up at");
+            while (set_rate() == 0) testing_kernel::sleep_ms(10);
+            EXPECT_EQ(kOk, host.talk(""));
+            script("down at");
+            testing_kernel::sleep_ms(10);
+        }
     };
     testing_atp::run(body, {[] { script("down at"); }});
 }
