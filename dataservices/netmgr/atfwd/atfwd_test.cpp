@@ -134,6 +134,23 @@ TEST(Atfwd, CutsTextsIntoRecords) {
     });
 }
 
+TEST(Atfwd, CompletesAnAnswerThatTheModemDoesNotConfirm) {
+    run([](Modem& modem) {
+        static int rates;
+        atfwd_reg_baud_rate_cb([](std::uint32_t) { ++rates; }, 0);
+        atfwd_reg_cmd("+IPR", handler);
+        happened();
+        for (const std::string& text : {""s, std::string(100, 'x')}) {
+            modem.hand_over("+IPR", "9600");
+            modem.next_answer(kAtAnswer, {modem::Mishap::kLost});
+            happened();
+            atfwd_send_resp("+IPR", text.c_str(), kAtfwdSuccess);
+            EXPECT_EQ(happened(10'100).size(), text.empty() ? 1U : 2U);
+        }
+        EXPECT_EQ(1, rates) << "of the OK";
+    });
+}
+
 TEST(Atfwd, KeepsWholeNames) {
     run([](Modem& modem) {
         std::string twenty;

@@ -71,6 +71,7 @@ Outcome send(const at_answer_req& request) {
     pcx_result_resp response{};
     if (const int error = ask_until_ready(request, &response)) {
         MSG_ERROR("send resp fail, pcx_err %d", error);
+        if (error == kPcxTimeout) return kDone;  // the modem has it, and passes it on
     } else if (response.result != 0) {
         MSG_ERROR("send resp fail, resp.error %d", response.error);
     } else {
