@@ -316,6 +316,13 @@ TEST(AgentBootstrap, AFailedOneLeavesNoInstanceTheFileOfOthersRights) {
     });
 }
 
+void describe_sensor(TarnStaticClient* client) {
+    const DynamicObjectDescription object{3303, "Temperature", 0, 2};
+    Brant_DynamicObject_DefineObject(client, &object);
+    const DynamicResourceDescription offset{3303, 1, kInteger, kReadWrite, "Offset"};
+    Brant_DynamicObject_DefineResource(client, &offset);
+}
+
 // A host makes its instances at its start where it finds none, which may be just then.
 TEST(AgentBootstrap, ItsHostDoesNotReplaceAnInstanceThatComesBack) {
     run([] {
@@ -327,13 +334,7 @@ TEST(AgentBootstrap, ItsHostDoesNotReplaceAnInstanceThatComesBack) {
         testing_lwm2m::put(tree + "2_1", rights);
         testing_lwm2m::put(tree + "3303_0", "1_0=7\r\n");
         Network network;
-        Agent agent(
-            {.id = kAgentBrn, .define = [](TarnStaticClient* client) {
-                 const DynamicObjectDescription object{3303, "Temperature", 0, 2};
-                 Brant_DynamicObject_DefineObject(client, &object);
-                 const DynamicResourceDescription offset{3303, 1, kInteger, kReadWrite, "Offset"};
-                 Brant_DynamicObject_DefineResource(client, &offset);
-             }});
+        Agent agent({.id = kAgentBrn, .define = describe_sensor});
         Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapRequired);
         accept_request(network, agent);
         EXPECT_EQ("202", agent.remove("/"));
@@ -345,6 +346,32 @@ TEST(AgentBootstrap, ItsHostDoesNotReplaceAnInstanceThatComesBack) {
         EXPECT_EQ(rights, agent.file("CUR/2_1"));
         EXPECT_EQ(kOk, Lwm2mACL_CheckAccess(agent.core(), 101, kMayWrite, 3303, 1));
         EXPECT_NE(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
+    });
+}
+
+// The host has made its instance before, when the agent knew only its bootstrap server.
+TEST(AgentBootstrap, TheFirstOneLeavesTheFactorysRightsForWhatItGivesNone) {
+    run([] {
+        testing_lwm2m::put_settings(kAgentBrn);
+        const std::string rights = "0_0=3\r\n1_0=0\r\n2_0=1\r\n3_0=101\r\n";
+        testing_lwm2m::put_default(kAgentBrn, "0_0",
+                                   "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
+        testing_lwm2m::put_default(kAgentBrn, "2_1", rights);
+        Network network;
+        Agent agent({.id = kAgentBrn, .define = describe_sensor});
+        TarnStaticClient_Register(agent.client);
+        EXPECT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
+        Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapRequired);
+        accept_request(network, agent);
+        EXPECT_EQ("202", agent.remove("/"));
+        EXPECT_EQ("204", agent.write("/2/7",
+                                     testing_lwm2m::tlv_resource(0, 3303) +
+                                         testing_lwm2m::tlv_resource(1, 0) +
+                                         testing_lwm2m::tlv_resource(3, 102),
+                                     kTlv));
+        EXPECT_EQ("204", agent.post("/bs"));
+        agent.run_for(3000);
+        EXPECT_EQ(rights, agent.file("BST/2_1"));
     });
 }
 
