@@ -159,6 +159,13 @@ void drop_replaced_rights(Lwm2mCoreContext* context) {
     const auto is_given = [=](const AccessRecord& record) {
         return is_bootstrapped(context, {kAccessControlObject, record.instance});
     };
+    const auto forget = [=](int id) {
+        Lwm2mCore_Delete(context, kInternal, kAccessControlObject, id, -1, -1, true);
+    };
+    // The others are those of the files. Memory may have a failed bootstrap's under their numbers.
+    for (const AccessRecord& record : entries<AccessRecord>(context->access_records)) {
+        if (!is_given(record)) forget(record.instance);
+    }
     load_in_use(context, [=](const Path& one, TreeKind) {
         return one.object == kAccessControlObject && !is_bootstrapped(context, one);
     });
@@ -169,7 +176,7 @@ void drop_replaced_rights(Lwm2mCoreContext* context) {
         };
         if (is_given(old) || !find_entry<AccessRecord>(context->access_records, replaces)) continue;
         const int id = old.instance;
-        Lwm2mCore_Delete(context, kInternal, kAccessControlObject, id, -1, -1, true);
+        forget(id);
         Lwm2mCore_AddBootstrapped(context, kAccessControlObject, id);  // its file goes, too
     }
 }

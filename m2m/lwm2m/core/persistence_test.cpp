@@ -302,7 +302,7 @@ bool may_write(const Agent& agent, int server, int object) {
 }
 
 // It deletes none, and gives one in two messages. All may write what the factory and the host had
-// records for.
+// records for. The bootstrap before, which has failed, had other numbers.
 TEST(Persistence, RightsThatABootstrapGivesAreTheOnlyOnesForTheirInstance) {
     run([] {
         put_settings(kAgentAtt);
@@ -312,7 +312,12 @@ TEST(Persistence, RightsThatABootstrapGivesAreTheOnlyOnesForTheirInstance) {
         Agent agent;
         Lwm2mACL_WriteInstance(agent.core(), 1, 9000, 0, kInstanceRights, kAnyServer, kNoId);
         begin_bootstrap(agent);
+        EXPECT_EQ("204", agent.write("/2/5", rights(9001, 7), kTlv));
+        Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapFailed);
+
+        begin_bootstrap(agent);
         give_servers(agent);
+        EXPECT_EQ("204", agent.write("/2/2", rights(9001, 7), kTlv));
         EXPECT_EQ("204", agent.write("/2/1", rights(3, 7), kTlv));
         EXPECT_EQ("204", agent.write("/2/1", tlv_multiple(2, tlv_element(8, "\1")), kTlv));
         finish_bootstrap(agent);
