@@ -134,16 +134,10 @@ int give_rights(Lwm2mCoreContext* core, int object, int instance) {
                        : record;
 }
 
-// Without accounts nobody needs rights, and the agent has not read the factory's.
-bool has_read_rights(const Lwm2mCoreContext* core) {
-    return Lwm2mCore_IsWriteToFileEnabled(core) || Lwm2mCore_GetServerCount(core) != 0;
-}
-
-// The rights go to their file first: custom values bring the instance back at a start. Before the
-// first bootstrap and during each they would take the place of others that come back, so its end
-// gives them.
+// The rights go to their file first: custom values bring the instance back at a start. During a
+// bootstrap they would take the place of others that come back, so its end gives them.
 bool prepare_rights(Lwm2mCoreContext* core, int object, int instance) {
-    if (!has_read_rights(core) || Lwm2mCore_AwaitsBootstrapEnd(core)) return true;
+    if (Lwm2mCore_AwaitsBootstrapEnd(core)) return true;
     const int record = Lwm2mACL_HasRoomForHost(core) ? give_rights(core, object, instance) : -1;
     return record >= 0 && Lwm2mCore_PersistInstance(core, kAccessControlObject, record);
 }

@@ -455,13 +455,10 @@ void Lwm2mCore_BringAccountsBack(Lwm2mCoreContext* context) {
         return tree != kDefaultTree && (one.object == kServerObject ||
                                         is_management_account(one, context->working_dir, tree));
     });
-    // Rights that the failed bootstrap has given are not theirs. Without accounts the factory's
-    // stay in their files: a new device's bootstrap server, which deletes all, does not mean them.
-    if (Lwm2mCore_GetServerCount(context) != 0) {
-        Lwm2mACL_ObjectDeleteHandler(context);
-        load_rights_in_use(context);
-        context->may_lack_rights = true;
-    }
+    // Rights that the failed bootstrap has given are not theirs.
+    if (Lwm2mCore_GetServerCount(context) != 0) Lwm2mACL_ObjectDeleteHandler(context);
+    load_rights_in_use(context);
+    context->may_lack_rights = true;
     context->writes_to_file = writes_to_file;
     // As after many failed starts, one more attempt in vain leads to the bootstrap server.
     context->failed_starts = INT64_MAX;

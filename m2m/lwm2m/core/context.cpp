@@ -141,6 +141,11 @@ BootstrapStatus Lwm2mCore_SetBootstrapStatus(Lwm2mCoreContext* context, Bootstra
     }
     const BootstrapStatus before = std::exchange(context->status, status);
     if (before == kBootstrapPending && status != kBootstrapped) Lwm2mCore_GiveUpBootstrap(context);
+    // Until a first bootstrap has ended, the factory's rights are safe in their files: its server,
+    // which deletes all that it finds, does not mean them.
+    if (status == kBootstrapPending && !context->writes_to_file) {
+        Lwm2mACL_ObjectDeleteHandler(context);
+    }
     if (status == kBootstrapFailed) ++context->bootstrap_failures;
     if (status == kBootstrapped) {
         AGENT_TRACE(LOG,

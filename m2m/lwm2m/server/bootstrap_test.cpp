@@ -321,6 +321,8 @@ void describe_sensor(TarnStaticClient* client) {
     Brant_DynamicObject_DefineObject(client, &object);
     const DynamicResourceDescription offset{3303, 1, kInteger, kReadWrite, "Offset"};
     Brant_DynamicObject_DefineResource(client, &offset);
+    const DynamicResourceDescription value{3303, 2, kInteger, kRead, "Value"};
+    Brant_DynamicObject_DefineResource(client, &value);
 }
 
 // A host makes its instances at its start where it finds none, which may be just then.
@@ -349,7 +351,7 @@ TEST(AgentBootstrap, ItsHostDoesNotReplaceAnInstanceThatComesBack) {
     });
 }
 
-// The host has made its instance before, when the agent knew only its bootstrap server.
+// The host has made its instances before, one of them before a restart, and a bootstrap has failed.
 TEST(AgentBootstrap, TheFirstOneLeavesTheFactorysRightsForWhatItGivesNone) {
     run([] {
         testing_lwm2m::put_settings(kAgentBrn);
@@ -357,13 +359,22 @@ TEST(AgentBootstrap, TheFirstOneLeavesTheFactorysRightsForWhatItGivesNone) {
         testing_lwm2m::put_default(kAgentBrn, "0_0",
                                    "0_0=coap://10.0.2.2:5700\r\n1_0=1\r\n2_0=3\r\n");
         testing_lwm2m::put_default(kAgentBrn, "2_1", rights);
+        const auto create = [](const Agent& agent, int instance) {
+            EXPECT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, instance));
+        };
+        create(Agent({.id = kAgentBrn, .define = describe_sensor}), 0);
         Network network;
         Agent agent({.id = kAgentBrn, .define = describe_sensor});
         TarnStaticClient_Register(agent.client);
-        EXPECT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 0));
-        Lwm2mCore_SetBootstrapStatus(agent.core(), kBootstrapRequired);
-        accept_request(network, agent);
-        EXPECT_EQ("202", agent.remove("/"));
+        create(agent, 1);
+        for (const BootstrapStatus before : {kBootstrapRequired, kBootstrapFailed}) {
+            Lwm2mCore_SetBootstrapStatus(agent.core(), before);
+            network.heard.clear();
+            network.answer(network.await(agent, 400), 204);
+            agent.run_for(1000);
+            agent.port = kBootstrapPort;
+            EXPECT_EQ("202", agent.remove("/"));
+        }
         EXPECT_EQ("204", agent.write("/2/7",
                                      testing_lwm2m::tlv_resource(0, 3303) +
                                          testing_lwm2m::tlv_resource(1, 0) +
