@@ -163,11 +163,10 @@ void drop_replaced_rights(Lwm2mCoreContext* context) {
         Lwm2mCore_Delete(context, kInternal, kAccessControlObject, id, -1, -1, true);
     };
     // The others are those of the files. Memory may have a failed bootstrap's under their numbers.
-    for (const AccessRecord& record : entries<AccessRecord>(context->access_records)) {
-        if (!is_given(record)) forget(record.instance);
-    }
     load_in_use(context, [=](const Path& one, TreeKind) {
-        return one.object == kAccessControlObject && !is_bootstrapped(context, one);
+        const bool is_other = one.object == kAccessControlObject && !is_bootstrapped(context, one);
+        if (is_other) forget(one.instance);
+        return is_other;
     });
     for (const AccessRecord& old : entries<AccessRecord>(context->access_records)) {
         const auto replaces = [&](const AccessRecord& record) {

@@ -310,6 +310,8 @@ TEST(Persistence, RightsThatABootstrapGivesAreTheOnlyOnesForTheirInstance) {
         put_default(kAgentAtt, "2_4", "0_0=3\r\n1_0=0\r\n2_0=7\r\n3_0=65535\r\n");
         put_default(kAgentAtt, "2_5", "0_0=4\r\n1_0=0\r\n2_0=7\r\n3_0=65535\r\n");
         Agent agent;
+        begin_bootstrap(agent);
+        finish_bootstrap(agent);
         Lwm2mACL_WriteInstance(agent.core(), 1, 9000, 0, kInstanceRights, kAnyServer, kNoId);
         begin_bootstrap(agent);
         EXPECT_EQ("204", agent.write("/2/5", rights(9001, 7), kTlv));
@@ -332,6 +334,24 @@ TEST(Persistence, RightsThatABootstrapGivesAreTheOnlyOnesForTheirInstance) {
         TarnStaticClient_Register(agent.client);
         EXPECT_TRUE(may_write(agent, 7, 3)) << "the old accounts are back";
         EXPECT_FALSE(may_write(agent, 8, 3));
+    });
+}
+
+// A full flash has taken no tree.
+TEST(Persistence, ABootstrapLeavesTheRightsThatOnlyMemoryHas) {
+    run([] {
+        put_settings(kAgentAtt);
+        put_bootstrap_account(kAgentAtt);
+        put(directory_of(kAgentAtt) + "BST.tmp", "");
+        Agent agent;
+        begin_bootstrap(agent);
+        give_servers(agent);
+        EXPECT_EQ("204", agent.write("/2/4", rights(3, 7), kTlv));
+        finish_bootstrap(agent);
+        begin_bootstrap(agent);
+        EXPECT_EQ("204", agent.write("/2/6", rights(4, 8), kTlv));
+        finish_bootstrap(agent);
+        EXPECT_TRUE(may_write(agent, 7, 3));
     });
 }
 
