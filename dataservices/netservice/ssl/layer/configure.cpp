@@ -122,10 +122,13 @@ int SSL_set_extended_option(ssl_con_hndl handle, std::uint8_t option, const void
 int SSL_expect_host(ssl_con_hndl handle, const char* host) {
     const net::Locked locked;
     const Shared<Connection> con = find_connection(handle);
-    if (!con || host == nullptr || *host == '\0') return kBadArgument;
+    if (!con || host == nullptr) return kBadArgument;
     if (std::strlen(host) >= sizeof con->expected_name) return kBadArgument;
-    const int failed = con->server_name[0] == '\0' ? SSL_set_sni(*con, host) : kOk;
-    if (failed != kOk || con->policy.checks_name || !con->object->ca_list) return failed;
+    if (*host != '\0' && con->server_name[0] == '\0') {
+        if (const int failed = SSL_set_sni(*con, host)) return failed;
+    }
+    if (con->policy.checks_name || !con->object->ca_list) return kOk;
+    if (*host == '\0') return kBadArgument;
     con->policy.checks_name = 1;
     std::strcpy(con->expected_name, host);
     con->session_name[0] = '\0';  // its sessions belong to the host

@@ -506,6 +506,20 @@ TEST(SslSessions, AreMadeWithHostsThatHaveLongNames) {
     });
 }
 
+// As behind a proxy, whose user need not name the server again.
+TEST(SslLayer, OnlyWhoChecksTheNameNeedsAHost) {
+    run([] {
+        const Authority authority;
+        store_psk("keys", "id:01");
+        const Object server(kServer, {{kPskTable, "keys"}});
+        const Object trusting(kClient, {{kPskTable, "keys"}}),
+            checking(kClient, {{kCaList, "ca1"}});
+        const Link unnamed(trusting, server), checked(checking, server);
+        EXPECT_EQ(SSL_expect_host(unnamed.client, ""), kOk);
+        EXPECT_EQ(SSL_expect_host(checked.client, ""), kBadArgument);
+    });
+}
+
 TEST(SslLayer, AHundredConnectionsLeaveNothingBehind) {
     run([] {
         store_psk("keys", "id:01");
