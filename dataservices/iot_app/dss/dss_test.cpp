@@ -732,6 +732,28 @@ TEST(DataCall, CountsForEverybodyWhoUsesIt) {
     });
 }
 
+// The modem then reports no totals, and who adds up takes a lower count for a new beginning.
+TEST(DataCall, KeepsItsCountsWhenTheModemsServiceRestarts) {
+    run([] {
+        Call call("internet"), second("internet");
+        for (std::uint32_t round = 1; round <= 3; ++round) {
+            call.start();
+            second.start();
+            dxi_Net_Ping(testing_net::kGateway, 8);
+            EXPECT_EQ(packets_sent(call), round);
+            if (round == 1) {
+                call.stop();
+                second.stop();
+                continue;
+            }
+            script("down wds");
+            EXPECT_EQ(packets_sent(call), round);
+            script("up wds");
+            EXPECT_EQ(packets_sent(call), round);
+        }
+    });
+}
+
 // As a host's, beside a server that asks for what the APN has moved.
 TEST(DataCall, CountsForTheApnOfTheProfileThatItNames) {
     run([] {

@@ -70,7 +70,9 @@ int dispatch(netmgr_cmd& command) {
             return netmgr_iface_config_bringdown(command.client, command.link, false);
         case netmgr_cmd::kServiceGone: {
             const auto family = family_of(*command.link, command.client);
-            return !family || end_call(*command.link, *family) ? 0 : -1;
+            if (!family) return 0;
+            save_statistics(*command.link, *family, nullptr);
+            return end_call(*command.link, *family) ? 0 : -1;
         }
     }
     MSG(kMsgError, "Received unknown command type[%d]", command.type);

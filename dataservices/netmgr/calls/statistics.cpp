@@ -11,7 +11,8 @@ struct netmgr_apn_stats {
     netmgr_apn_stats* next;
     int link;
     char apn[sizeof wds_start_req::apn];
-    std::array<dss_statistics, 3> saved;  // by family
+    // By family: of the calls that have ended, and of the one that is up, as last told.
+    std::array<dss_statistics, 3> saved, told;
     // The call's number, alike for all its names, and that of the call which comes before it, or 0.
     // Both are kept over an outage, so that the same call comes first again.
     std::uint32_t call, ahead;
@@ -31,6 +32,13 @@ netmgr_apn_stats* find_entry(Matches matches) {
 
 netmgr_apn_stats* entry_on(int link) {
     return find_entry([=](const netmgr_apn_stats* one) { return one->link == link; });
+}
+
+template <typename Change>
+void for_each_on(int link, Change change) {
+    for (netmgr_apn_stats* entry = entries; entry != nullptr; entry = entry->next) {
+        if (entry->link == link) change(*entry);
+    }
 }
 
 // Where the APN's entry hangs, or would.
@@ -97,6 +105,7 @@ int count(dss_handle value, dss_statistics* out) {
             dss_statistics live{};
             const Asking asking(*link, link->calls[family].wds);
             if (!query_statistics(asking.link, asking.client, &live)) return -1;
+            for_each_on(asking.link, [&](auto& entry) { entry.told[family] = live; });
             add(sum, live);
             return 0;
         });
@@ -124,9 +133,7 @@ void netmgr::note_link_of_apn(const char* apn, int link) {
 }
 
 void netmgr::note_link_gone(int link) {
-    for (netmgr_apn_stats* entry = entries; entry != nullptr; entry = entry->next) {
-        if (entry->link == link) entry->link = kNoLink;
-    }
+    for_each_on(link, [](auto& entry) { entry.link = kNoLink; });
 }
 
 int netmgr::order_calls(int link) {
@@ -163,10 +170,11 @@ void netmgr::give_up_first_place(int link) {
 }
 
 void netmgr::save_statistics(const netmgr_link_info& link, Family family,
-                             const dss_statistics& counts) {
-    for (netmgr_apn_stats* entry = entries; entry != nullptr; entry = entry->next) {
-        if (entry->link == link.id) add(entry->saved[family], counts);
-    }
+                             const dss_statistics* counts) {
+    for_each_on(link.id, [=](auto& entry) {
+        const dss_statistics told = std::exchange(entry.told[family], {});
+        add(entry.saved[family], counts != nullptr ? *counts : told);
+    });
 }
 
 int netmgr_service_get_pkt_stats(dss_handle value, dss_statistics* out) {
