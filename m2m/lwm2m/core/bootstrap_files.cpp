@@ -205,8 +205,10 @@ void save_bootstrap(Lwm2mCoreContext* context) {
     Lwm2mCore_WriteToFileEnable(context, false);
     if (!Lwm2mCore_hasObjectBootstrappedFromServer(context, kAccessControlObject)) {
         AGENT_TRACE(LOG, "##### ACL adding ##### %s", context->working_dir);
-        // What a server has made stays its own. A full flash has no room for that tree.
-        Lwm2mCore_LoadBootstrapObjects(context, context->working_dir, kAccessControlObject);
+        // CUR/ has them as later bootstraps and their owners have left them.
+        if (Lwm2mCore_CheckWorkingDir(context->working_dir) == kBootstrapTree) {
+            Lwm2mCore_LoadBootstrapObjects(context, context->working_dir, kAccessControlObject);
+        }
         load_rights_in_use(context);
     } else {
         drop_replaced_rights(context);

@@ -391,6 +391,30 @@ TEST(Persistence, ABootstrapThatGivesNoRightsBringsThoseBackThatItHasCleared) {
     });
 }
 
+// The one before has given them, and their owner has shut server 7 out since.
+TEST_P(BootstrapEnd, LeavesTheRightsAsTheyWereWhereItHasGivenNone) {
+    run([] {
+        put_settings(kAgentAtt);
+        put_bootstrap_account(kAgentAtt);
+        Agent agent;
+        begin_bootstrap(agent);
+        give_servers(agent);
+        const std::string entry = tlv_multiple(2, tlv_element(7, "\3"));
+        EXPECT_EQ("204", agent.write("/2/4", rights(3, 8) + entry, kTlv));
+        finish_bootstrap(agent);
+        agent.count_as_registered();
+        EXPECT_TRUE(may_write(agent, 7, 3));
+        EXPECT_EQ("204", agent.write("/2/4/2", tlv_multiple(2, tlv_element(7, "\1")), kTlv));
+
+        begin_bootstrap(agent);
+        EXPECT_EQ("202", agent.remove("/"));
+        give_servers(agent);
+        end_bootstrap(agent);
+        EXPECT_TRUE(may_write(agent, 8, 3));
+        EXPECT_FALSE(may_write(agent, 7, 3));
+    });
+}
+
 TEST_P(BootstrapEnd, LeavesAServerTheInstancesThatItHasMade) {
     run([] {
         put_settings(kAgentAtt);
