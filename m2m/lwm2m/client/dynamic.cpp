@@ -138,7 +138,9 @@ int give_rights(Lwm2mCoreContext* core, int object, int instance) {
 // bootstrap they would take the place of others that come back, so its end gives them.
 bool prepare_rights(Lwm2mCoreContext* core, int object, int instance) {
     if (Lwm2mCore_AwaitsBootstrapEnd(core)) return true;
-    const int record = Lwm2mACL_HasRoomForHost(core) ? give_rights(core, object, instance) : -1;
+    const bool has_record = Lwm2mACL_FindInstance(core, object, instance) >= 0;
+    const int record =
+        has_record || Lwm2mACL_HasRoomForHost(core) ? give_rights(core, object, instance) : -1;
     return record >= 0 && Lwm2mCore_PersistInstance(core, kAccessControlObject, record);
 }
 

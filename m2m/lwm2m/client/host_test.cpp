@@ -417,6 +417,9 @@ TEST(Dynamic, TheHostLeavesRoomForTheRightsOfServers) {
         EXPECT_EQ("404", agent.get(path + "/1")) << "nothing is left of the refused one";
         EXPECT_EQ("201 " + path, agent.post("/3303", tlv_resource(1, 7)));
         EXPECT_LE(0, Lwm2mACL_FindInstance(agent.core(), 3303, made));
+
+        Lwm2mACL_CreateInstance(agent.core(), 3303, 99, kInstanceRights, 101);  // as by a bootstrap
+        EXPECT_EQ(0, Brant_DynamicObject_CreateInstance(agent.client, 3303, 99));
     });
 }
 
