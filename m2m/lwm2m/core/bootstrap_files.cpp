@@ -142,9 +142,14 @@ void load_in_use(Lwm2mCoreContext* context, IsWanted is_wanted) {
     }
 }
 
-void load_rights_in_use(Lwm2mCoreContext* context) {
+// The tree in use decides: memory gets what it lacks, and what the bootstrap has done to rights so
+// far changes no file.
+void bring_rights_back(Lwm2mCoreContext* context) {
     load_in_use(context,
                 [](const Path& one, TreeKind) { return one.object == kAccessControlObject; });
+    for (Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
+        if (entry.path.object == kAccessControlObject) drop(&entry);
+    }
 }
 
 bool is_bootstrapped(const Lwm2mCoreContext* context, const Path& path) {
@@ -205,11 +210,7 @@ void save_bootstrap(Lwm2mCoreContext* context) {
     Lwm2mCore_WriteToFileEnable(context, false);
     if (!Lwm2mCore_hasObjectBootstrappedFromServer(context, kAccessControlObject)) {
         AGENT_TRACE(LOG, "##### ACL adding ##### %s", context->working_dir);
-        // CUR/ has them as later bootstraps and their owners have left them.
-        if (Lwm2mCore_CheckWorkingDir(context->working_dir) == kBootstrapTree) {
-            Lwm2mCore_LoadBootstrapObjects(context, context->working_dir, kAccessControlObject);
-        }
-        load_rights_in_use(context);
+        bring_rights_back(context);
     } else {
         drop_replaced_rights(context);
     }
@@ -437,11 +438,8 @@ bool Lwm2mCore_saveBootstrappedValuesFromMemory(Lwm2mCoreContext* context) {
 
 void Lwm2mCore_GiveUpBootstrap(Lwm2mCoreContext* context) {
     const bool writes_to_file = std::exchange(context->writes_to_file, false);
-    load_rights_in_use(context);
     // Rights that this bootstrap has given are not the next one's, which may finish without any.
-    for (Bootstrapped& entry : entries<Bootstrapped>(context->bootstrapped)) {
-        if (entry.path.object == kAccessControlObject) drop(&entry);
-    }
+    bring_rights_back(context);
     bring_back_what_stays(context);
     context->writes_to_file = writes_to_file;
 }
@@ -458,7 +456,7 @@ void Lwm2mCore_BringAccountsBack(Lwm2mCoreContext* context) {
     });
     // Rights that the failed bootstrap has given are not theirs.
     if (Lwm2mCore_GetServerCount(context) != 0) Lwm2mACL_ObjectDeleteHandler(context);
-    load_rights_in_use(context);
+    bring_rights_back(context);
     context->may_lack_rights = true;
     context->writes_to_file = writes_to_file;
     // As after many failed starts, one more attempt in vain leads to the bootstrap server.

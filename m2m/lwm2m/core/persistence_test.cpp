@@ -217,6 +217,21 @@ TEST(Persistence, ABootstrapIsSavedAtItsFinishEveryTime) {
     });
 }
 
+TEST(Persistence, AnObjectOfTheBootstrapsTreeIsLoadedAlone) {
+    run([] {
+        provision(kAgentAtt);
+        const Agent agent(kWithObjects);
+        const std::string directory = directory_of(kAgentAtt);
+        EXPECT_FALSE(Lwm2mCore_LoadBootstrapObjects(agent.core(), directory.c_str(), 9000));
+        put(directory + "BST/object_list", "2_5\r\n9000_0\r\n");
+        put(directory + "BST/2_5", "3_0=7\r\n");
+        put(directory + "BST/9000_0", "1_0=7\r\n");
+        EXPECT_TRUE(Lwm2mCore_LoadBootstrapObjects(agent.core(), directory.c_str(), 9000));
+        EXPECT_EQ("205 7", agent.get("/9000/0/1"));
+        EXPECT_EQ("404", agent.get("/2/5/3"));
+    });
+}
+
 // By its finish, a time-out, or a host that disables the agent. The accounts serve in each case.
 class BootstrapEnd : public testing::TestWithParam<BootstrapStatus> {
   protected:
