@@ -44,6 +44,12 @@ constexpr struct {
     {&mobap_config.dhcp_end, " DHCP ending ip  should not be more than 32 bytes "},
 };
 
+// An empty one is left of a transfer that broke off, or was cleared.
+bool has_settings() {
+    efs_stat_buf status;
+    return efs_stat(kFile, &status) == 0 && status.size != 0;
+}
+
 int write_file(bool presets) {
     char text[std::size(kKeys) * (kMobapTextSize + 16)];
     int size = 0;
@@ -60,7 +66,7 @@ int write_file(bool presets) {
 }  // namespace
 
 int mobap_read_config_file() {
-    mobap_cfg_list* lines = mobap_cfg_read_lines(kFile);
+    mobap_cfg_list* lines = has_settings() ? mobap_cfg_read_lines(kFile) : nullptr;
     if (lines == nullptr) {
         MSG(kMsgHigh, " Unable to read config file ");
         return -1;
@@ -90,7 +96,7 @@ int mobap_write_default_config() {
         return -1;
     }
     // A file that could not be read holds what its user wrote.
-    if (efs_stat(kFile, &status) == 0 || write_file(true) != 0) {
+    if (has_settings() || write_file(true) != 0) {
         MSG_ERROR("Error in opening file to write default config ");
         return -1;
     }

@@ -38,6 +38,10 @@ TEST(MobapConfig, WritesNineLines) {
         mobap_config.autoconnect = 1;
         ASSERT_EQ(mobap_write_config_file(), 0);
         EXPECT_EQ(stored(), kSeven + "Autoconnect=1\nRoaming=0\n");
+
+        EXPECT_EQ(read(""), -1);
+        ASSERT_EQ(mobap_write_default_config(), 0);
+        EXPECT_EQ(stored(), kSeven + "Autoconnect=0\nRoaming=0\n");
     });
 }
 
