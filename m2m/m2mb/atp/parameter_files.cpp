@@ -79,7 +79,8 @@ bool parameter_write(const AtpParameter& parameter, const char* folder, std::uin
         return false;
     }
     const Path path = parameter_path(folder, parameter.name, instance, profile);
-    if (!force && exists(path.text)) return true;
+    efs_stat_buf status;
+    if (!force && efs_stat(path.text, &status) == 0 && status.size != 0) return true;
     std::uint8_t bytes[sizeof StoredParameter::bytes];
     bytes[0] = static_cast<std::uint8_t>(parameter.flags);
     std::memcpy(bytes + 1, parameter.default_value, parameter.size);

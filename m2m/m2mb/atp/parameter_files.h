@@ -14,7 +14,7 @@ inline constexpr std::uint32_t kNoProfile = 2;  // the file's name has no digit 
 
 bool profile_folders_make();  // those that are missing
 
-// Leaves an existing file alone unless `force`.
+// Leaves an existing file alone unless it is empty, or `force`.
 bool parameter_write(const AtpParameter& parameter, const char* folder, std::uint32_t instance,
                      std::uint32_t profile, bool force);
 bool parameter_write_current(const AtpParameter& parameter, std::uint32_t instance);

@@ -77,12 +77,14 @@ TEST(Profiles, KeepWhatTheHostSetLast) {
         EXPECT_EQ(file("profile/current/nKset_1"), std::string("\x81\0\x03", 3));
         EXPECT_EQ(get(0, "nKset"), 0);
         EXPECT_EQ(get(1, "nKset"), 3);
+        EXPECT_EQ(put("profile/nKset_00", ""), 0);  // as a host clears it
     });
     life(folder, [] {
         EXPECT_EQ(file("profile/current/other_1"), "(none)");
         EXPECT_EQ(get(1, "nKset"), 3);  // also before its owner registers it
         EXPECT_EQ(add("nKset", 0), 1);
         EXPECT_EQ(add("other", 7), 1);
+        EXPECT_EQ(file("profile/nKset_00"), std::string("\x81\0\0", 3));
         EXPECT_EQ(get(1, "nKset"), 3);
         EXPECT_EQ(get(1, "other"), 7);
     });
