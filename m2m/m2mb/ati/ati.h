@@ -8,7 +8,8 @@
 //
 // While it is open, the instance does not hear the serial port that it had. What is half typed,
 // runs or is in data mode when the interface opens or closes ends there, and the other side hears
-// nothing of it.
+// nothing of it. What a host types at that port meanwhile waits, and runs when the interface
+// closes: who keeps one open for minutes takes an instance whose port nobody uses.
 #pragma once
 
 #include <cstdint>

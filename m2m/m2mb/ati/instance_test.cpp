@@ -49,6 +49,11 @@ TEST(AtInterface, FindsAndLeavesAnInstanceThatDoesNothing) {
         }
         {
             const Interface interface;
+            EXPECT_EQ("", host.talk("AT\r"));
+        }
+        EXPECT_EQ(kOk, host.talk("")) << "what was typed meanwhile";
+        {
+            const Interface interface;
             EXPECT_EQ("", interface.talk("AT#SLOW\r"));
         }
         EXPECT_EQ("", host.talk("AT\r"));
