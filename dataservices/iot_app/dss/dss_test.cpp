@@ -741,7 +741,7 @@ TEST(DataCall, KeepsItsCountsWhenTheModemsServiceRestarts) {
             second.start();
             dxi_Net_Ping(testing_net::kGateway, 8);
             EXPECT_EQ(packets_sent(call), round);
-            if (round == 1) {
+            if (round == 3) {
                 call.stop();
                 second.stop();
                 continue;
@@ -751,6 +751,9 @@ TEST(DataCall, KeepsItsCountsWhenTheModemsServiceRestarts) {
             script("up wds");
             EXPECT_EQ(packets_sent(call), round);
         }
+        call.start();
+        script("down wds");
+        EXPECT_EQ(packets_sent(call), 3u) << "of this call nothing was told";
     });
 }
 

@@ -71,7 +71,7 @@ int dispatch(netmgr_cmd& command) {
         case netmgr_cmd::kServiceGone: {
             const auto family = family_of(*command.link, command.client);
             if (!family) return 0;
-            save_statistics(*command.link, *family, nullptr);
+            save_told_statistics(*command.link, *family);
             return end_call(*command.link, *family) ? 0 : -1;
         }
     }

@@ -144,8 +144,7 @@ void counters_reported(const netmgr_link_info& link, pcx_client_handle client,
                        const wds_event_report_ind& in) {
     const auto family = family_of(link, client);
     if (family && link.calls[*family].is_user() && netmgr_link_refs(link.id, *family) == 1) {
-        const dss_statistics totals = statistics_of(in);
-        save_statistics(link, *family, &totals);
+        save_statistics(link, *family, statistics_of(in));
     }
 }
 

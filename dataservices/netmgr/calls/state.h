@@ -258,8 +258,9 @@ void forget_call(netmgr_link_info& link, Family family);
 // The modem may give a call to users who name different APNs, or none. All of them count it.
 void note_link_of_apn(const char* apn, int link);
 void note_link_gone(int link);
-// The call ends with these. Null: the modem has gone without a word, and what it last told counts.
-void save_statistics(const netmgr_link_info& link, Family family, const dss_statistics* counts);
+void save_statistics(const netmgr_link_info& link, Family family, const dss_statistics& counts);
+// For a call that the modem has forgotten without its totals: no count falls below what was told.
+void save_told_statistics(const netmgr_link_info& link, Family family);
 
 // The first call is that for traffic that names no interface: the one with the lowest link. But an
 // APN that was behind another stays there when the network has ended calls and they come back on

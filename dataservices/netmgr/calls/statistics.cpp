@@ -11,7 +11,7 @@ struct netmgr_apn_stats {
     netmgr_apn_stats* next;
     int link;
     char apn[sizeof wds_start_req::apn];
-    // By family: of the calls that have ended, and of the one that is up, as last told.
+    // By family: of the calls that have ended, and what was last told of all.
     std::array<dss_statistics, 3> saved, told;
     // The call's number, alike for all its names, and that of the call which comes before it, or 0.
     // Both are kept over an outage, so that the same call comes first again.
@@ -62,7 +62,7 @@ void add(dss_statistics& sum, const dss_statistics& more) {
     change_each(sum, more, [](auto& count, auto further) { count += further; });
 }
 
-// A count that is less than before is that of a modem which has started anew.
+// A count may be less than before: a call whose totals got lost is missing.
 void subtract(dss_statistics& sum, const dss_statistics& before) {
     change_each(sum, before, [](auto& count, auto earlier) {
         if (count >= earlier) count -= earlier;
@@ -97,16 +97,16 @@ int count(dss_handle value, dss_statistics* out) {
     for (const Family family : kFamilies) {
         const int result = with_handle(value, [&](const netmgr_hndl& handle) {
             if (!counts(handle, family)) return 0;
-            if (const netmgr_apn_stats* entry = entry_of(handle.apn())) {
-                add(sum, entry->saved[family]);
+            netmgr_apn_stats* const entry = entry_of(handle.apn());  // it stays for good
+            dss_statistics all = entry != nullptr ? entry->saved[family] : dss_statistics{};
+            if (const netmgr_link_info* link = live_call(handle, family)) {
+                dss_statistics live{};
+                const Asking asking(*link, link->calls[family].wds);
+                if (!query_statistics(asking.link, asking.client, &live)) return -1;
+                add(all, live);
             }
-            const netmgr_link_info* link = live_call(handle, family);
-            if (link == nullptr) return 0;
-            dss_statistics live{};
-            const Asking asking(*link, link->calls[family].wds);
-            if (!query_statistics(asking.link, asking.client, &live)) return -1;
-            for_each_on(asking.link, [&](auto& entry) { entry.told[family] = live; });
-            add(sum, live);
+            if (entry != nullptr) entry->told[family] = all;
+            add(sum, all);
             return 0;
         });
         if (result != 0) return result;
@@ -170,10 +170,14 @@ void netmgr::give_up_first_place(int link) {
 }
 
 void netmgr::save_statistics(const netmgr_link_info& link, Family family,
-                             const dss_statistics* counts) {
+                             const dss_statistics& counts) {
+    for_each_on(link.id, [&](auto& entry) { add(entry.saved[family], counts); });
+}
+
+void netmgr::save_told_statistics(const netmgr_link_info& link, Family family) {
     for_each_on(link.id, [=](auto& entry) {
-        const dss_statistics told = std::exchange(entry.told[family], {});
-        add(entry.saved[family], counts != nullptr ? *counts : told);
+        change_each(entry.saved[family], entry.told[family],
+                    [](auto& count, auto told) { count = std::max(count, told); });
     });
 }
 
