@@ -23,8 +23,8 @@ struct mobap_settings {
 };
 extern mobap_settings mobap_config;
 
-// What the file lacks keeps its value; of two lines with one key the later counts. An empty file is
-// none.
+// What the file lacks keeps its value; of two lines with one key the later counts. An empty file
+// counts as missing.
 int mobap_read_config_file();
 int mobap_write_config_file();     // replaces it in one step
 int mobap_write_default_config();  // and reads it; -1 when there is a file, which stays as it is
