@@ -152,12 +152,6 @@ void bring_rights_back(Lwm2mCoreContext* context) {
     }
 }
 
-bool is_bootstrapped(const Lwm2mCoreContext* context, const Path& path) {
-    return find_entry<Bootstrapped>(context->bootstrapped, [&](const Bootstrapped& entry) {
-               return entry.path == path;
-           }) != nullptr;
-}
-
 // A record that the bootstrap server gives is the only one for its instance, whether it has deleted
 // the factory's, the host's or its own older one before or not.
 void drop_replaced_rights(Lwm2mCoreContext* context) {
@@ -245,6 +239,12 @@ bool reload(Lwm2mCoreContext* context) {
 }
 
 }  // namespace
+
+bool lwm2m::is_bootstrapped(const Lwm2mCoreContext* context, const Path& path) {
+    return find_entry<Bootstrapped>(context->bootstrapped, [&](const Bootstrapped& entry) {
+               return entry.path == path;
+           }) != nullptr;
+}
 
 int Lwm2mCore_LoadDefaultObjectList(char (&uri)[kUriSize], bool* has_bootstrap_server,
                                     const char* directory) {

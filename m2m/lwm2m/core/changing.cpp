@@ -96,8 +96,10 @@ int execute(const Call& call) {
     return done < 0 ? kNotAllowed : kChanged;
 }
 
+// But for those that a bootstrap server gives before it replaces the instance.
 void forget_rights(Lwm2mCoreContext* context, int object, int instance) {
     const int record = Lwm2mACL_FindInstance(context, object, instance);
+    if (is_bootstrapped(context, {kAccessControlObject, record})) return;
     if (Lwm2mACL_RemoveInstance(context, object, instance) == kDeleted) {
         Lwm2mCore_PersistInstance(context, kAccessControlObject, record);
     }

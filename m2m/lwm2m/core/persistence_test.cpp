@@ -352,6 +352,26 @@ TEST(Persistence, RightsThatABootstrapGivesAreTheOnlyOnesForTheirInstance) {
     });
 }
 
+// As one does that goes through its objects by their names, and deletes each before it writes it.
+TEST(Persistence, ABootstrapMayGiveRightsBeforeWhatTheyAreFor) {
+    run([] {
+        put_settings(kAgentAtt);
+        put_bootstrap_account(kAgentAtt);
+        Agent agent;
+        for (int bootstrap = 0; bootstrap < 2; ++bootstrap) {
+            begin_bootstrap(agent);
+            EXPECT_EQ("202", agent.remove("/2"));
+            const std::string own = tlv_resource(0, 1) + tlv_resource(1, 7) + tlv_resource(3, 7);
+            EXPECT_EQ("204", agent.write("/2/0", own, kTlv));
+            EXPECT_EQ("204", agent.write("/2/1", rights(3, 7), kTlv));
+            for (const char* object : {"/0", "/1"}) EXPECT_EQ("202", agent.remove(object));
+            give_servers(agent);
+            finish_bootstrap(agent);
+            EXPECT_EQ(kOk, Lwm2mACL_CheckAccess(agent.core(), 7, kMayWrite, 1, 7));
+        }
+    });
+}
+
 // A full flash has taken no tree.
 TEST(Persistence, ABootstrapLeavesTheRightsThatOnlyMemoryHas) {
     run([] {

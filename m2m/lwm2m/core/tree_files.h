@@ -43,6 +43,8 @@ Listing list_instance(const char* directory, const Path& instance);
 // of which a copy is kept until it declares them whole; Lwm2mCore_DropUnfinishedBootstrap goes
 // back.
 void begin_bootstrap_tree(Lwm2mCoreContext* context);
+// Whether the bootstrap server has written or deleted the instance since.
+bool is_bootstrapped(const Lwm2mCoreContext* context, const Path& instance);
 [[nodiscard]] bool keep_copy(const char* directory);
 void complete_bootstrap_tree(const char* directory);
 // With the accounts, servers and rights of memory, if the source has others.
