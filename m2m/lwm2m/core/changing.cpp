@@ -96,7 +96,7 @@ int execute(const Call& call) {
     return done < 0 ? kNotAllowed : kChanged;
 }
 
-// But for those that a bootstrap server gives before it replaces the instance.
+// Those that a bootstrap server has just given stay: it may delete the instance to write it anew.
 void forget_rights(Lwm2mCoreContext* context, int object, int instance) {
     const int record = Lwm2mACL_FindInstance(context, object, instance);
     if (is_bootstrapped(context, {kAccessControlObject, record})) return;

@@ -352,22 +352,28 @@ TEST(Persistence, RightsThatABootstrapGivesAreTheOnlyOnesForTheirInstance) {
     });
 }
 
-// As one does that goes through its objects by their names, and deletes each before it writes it.
+// As one does that deletes each object before it writes it. By number, 2 comes before those of
+// applications; by name, also before the accounts.
 TEST(Persistence, ABootstrapMayGiveRightsBeforeWhatTheyAreFor) {
     run([] {
         put_settings(kAgentAtt);
         put_bootstrap_account(kAgentAtt);
-        Agent agent;
+        Agent agent(kWithObjects);
         for (int bootstrap = 0; bootstrap < 2; ++bootstrap) {
             begin_bootstrap(agent);
             EXPECT_EQ("202", agent.remove("/2"));
             const std::string own = tlv_resource(0, 1) + tlv_resource(1, 7) + tlv_resource(3, 7);
             EXPECT_EQ("204", agent.write("/2/0", own, kTlv));
             EXPECT_EQ("204", agent.write("/2/1", rights(3, 7), kTlv));
-            for (const char* object : {"/0", "/1"}) EXPECT_EQ("202", agent.remove(object));
+            EXPECT_EQ("204", agent.write("/2/2", rights(9000, 7), kTlv));
+            for (const char* object : {"/0", "/1", "/9000"}) {
+                EXPECT_EQ("202", agent.remove(object));
+            }
             give_servers(agent);
+            EXPECT_EQ("204", agent.write("/9000/0", tlv_resource(kCount, 5), kTlv));
             finish_bootstrap(agent);
             EXPECT_EQ(kOk, Lwm2mACL_CheckAccess(agent.core(), 7, kMayWrite, 1, 7));
+            EXPECT_TRUE(may_write(agent, 7, 9000));
         }
     });
 }
