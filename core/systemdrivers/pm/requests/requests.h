@@ -12,7 +12,8 @@ enum : std::uint32_t {
     kDxiRtcAlarm,
 };
 
-// In the library of customer modules. 0; -2 for a bad pointer; -8 without the chip; else -1.
+// In the library of customer modules. 0; -2 for a bad pointer; -8 without the chip; else -1. An
+// alarm is counted from what `dxi_PM_Rtc_Read` tells: the time of day may be decades ahead of it.
 int dxi_PM_Rtc_Disable_Alarm();
 // For this module's records, until its end. Before, they have the firmware's mode.
 int dxi_PM_Set_Rtc_Display_Mode(std::uint32_t mode);
