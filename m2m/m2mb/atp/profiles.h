@@ -2,7 +2,9 @@
 // instance, and two user profiles for each instance, all kept in files.
 //
 // Echo ("Eset") and flow control ("nKset") are base parameters: their current values survive a
-// restart. The others start with what the instance's active profile holds.
+// restart. The others start with what the instance's active profile holds. A host's `ATZ` sets them
+// to their defaults until the next start, and `AT&F1` for good; those that the instances share, at
+// whatever port it is typed. So what has to outlast a host's programs belongs in a file.
 #pragma once
 
 #include <cstdint>
