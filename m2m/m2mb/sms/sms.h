@@ -129,7 +129,7 @@ int m2mb_sms_deinit(M2MB_SMS_T* handle);
 // For the firmware: ends the handle in any case. What is under way calls nobody.
 void m2mb_sms_release(M2MB_SMS_T* handle);
 
-// Each is followed by its value, or by the address of a byte for it.
+// One in each call, followed by its value or by the address of a byte for it.
 enum M2MB_SMS_ACTION : std::uint8_t {
     M2MB_SMS_SET_FORMAT = 0,
     M2MB_SMS_GET_FORMAT = 1,
@@ -141,6 +141,7 @@ enum M2MB_SMS_ACTION : std::uint8_t {
     M2MB_SMS_GET_LINK_HOLD = 7,
 };
 inline constexpr std::uint32_t M2MB_SMS_SETTINGS = 4;
+// The count means nothing: whatever follows the first value is left out.
 int m2mb_sms_conf(M2MB_SMS_T* handle, std::uint32_t count, std::uint32_t action, ...);
 
 // Events 12 and 13 are off at first. One cannot be switched off while its callback runs.
