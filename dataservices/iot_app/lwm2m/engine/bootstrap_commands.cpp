@@ -227,6 +227,13 @@ std::uint8_t carry_out(lwm2m_context* context, const lwm2m_uri& path, const coap
     return bootstrap_discover(context, path.object_id, response);
 }
 
+// One that was made in this life is for the next start: the bootstrap that ends now has not known
+// its object.
+void conclude_rebootstrap_request() {
+    const Lock lock(application_mutex);
+    if (!lwm2m_client_data.applications.has_asked_for_rebootstrap) efs_unlink(kRebootstrapFile);
+}
+
 }  // namespace
 
 std::uint8_t bootstrap_handleCommand(lwm2m_context* context, lwm2m_uri* path, lwm2m_server* server,
@@ -288,7 +295,7 @@ std::uint8_t bootstrap_handleFinish(lwm2m_context* context, coap_session_id sess
     follow_instances(context);
     prv_refreshServerList(context);
     registration_update(context, 0, true);  // to those that have stayed
-    efs_unlink(kRebootstrapFile);
+    conclude_rebootstrap_request();
     // Or a restart would forget these accounts too.
     if (aims.has_server) efs_unlink(kUnfinishedFile);
     server->status = STATE_BS_FINISHED;

@@ -584,6 +584,32 @@ TEST(Applications, AreNotObservedByTheSuccessorOfAServer) {
     });
 }
 
+// The end of the bootstrap that it has missed is not the answer to its request.
+TEST(Applications, GetAnObjectThatCameDuringABootstrapWithTheNextStart) {
+    lwm2m_service_connect();
+    testing_client::run([] {
+        Manager bootstrap, server;
+        provision({.config = "MAX_BOOTSTRAP_WAIT_TIME=5;"});
+        put("/datatx/bootstrap.ini", bootstrap_server(bootstrap.uri(), 0));
+        lwm2m_client_start();
+        ASSERT_TRUE(within(20, is_ready));
+        Application one;
+        const auto lead = [&](int expected) {
+            ASSERT_TRUE(bootstrap.next(30).starts_with("POST /bs"));
+            EXPECT_EQ(one.create(3303, 0), expected);
+            lead_to(server.uri(), bootstrap);
+            ASSERT_TRUE(server.next(30).starts_with("POST /rd?"));
+        };
+        lead(-13);
+        EXPECT_EQ(one.create(3303, 0), -13);
+        one.see_restart();
+        EXPECT_EQ(one.create(3303, 0), 0);
+        lead(LWM2M_EXISTS);
+        EXPECT_NE(server.last.payload.find("</3303/0>"), std::string::npos);
+        EXPECT_FALSE(file_exists(kRebootstrapFile));
+    });
+}
+
 TEST(Applications, WakeTheClientWithOneUpdateHoweverOftenTheyAsk) {
     run_served([](Manager& server) {
         const Application one;
